@@ -29,7 +29,7 @@ export default antfu({
   files: ['**/*.ts'],
   ignores: ['**/*.test.ts', 'test/**'],
   // A longer line needs a name for one of its parts, or a list written line by line. One long text or pattern may stand as it is.
-  rules: { 'style/max-len': ['error', { code: 240, ignoreComments: true, ignorePattern: '^import |^[A-Z]|[\\s(](?:\'[^\']{100}|`[^`]{100}|/\\S.{99})' }] },
+  rules: { 'style/max-len': ['error', { code: 160, ignoreComments: true, ignorePattern: '^import |^ *[A-Z]+ |^[A-Z\\d]|`\\(?SELECT |sql`|\\.raw`|[\\s(](?:\'[^\']{100}|`[^`]{100}|/\\S.{99})' }] },
 }, {
   files: ['main/**/*.ts'],
   // When the log cannot be renamed, its next line tries again.

@@ -58,8 +58,13 @@ export function openConnection({ address, onEvent, onAccepted, onRefused }: Conn
         onRefused()
       // The desktop process may or may not have served the open requests: their callers must know, not wait.
       waiting = []
-      for (const request of pending.values())
-        request.reject(isRefused ? new DOMException('The desktop process does not know this page', 'NotAllowedError') : new Error('The connection to the desktop process was lost'))
+      for (const request of pending.values()) {
+        request.reject(
+          isRefused
+            ? new DOMException('The desktop process does not know this page', 'NotAllowedError')
+            : new Error('The connection to the desktop process was lost'),
+        )
+      }
       pending.clear()
       enter(isRefused ? 'refused' : 'lost')
       setTimeout(() => ({ socket, codec } = connect()), RECONNECT_MS)

@@ -69,7 +69,9 @@ export const messageTextsRule: Rule.RuleModule = {
       },
       CallExpression: check,
     }
-    const template = context.sourceCode.parserServices as { defineTemplateBodyVisitor?: (template: Record<string, (node: Node & never) => void>, script: Rule.RuleListener) => Rule.RuleListener }
+    const template = context.sourceCode.parserServices as {
+      defineTemplateBodyVisitor?: (template: Record<string, (node: Node & never) => void>, script: Rule.RuleListener) => Rule.RuleListener
+    }
     return template.defineTemplateBodyVisitor?.({ CallExpression: check }, visitor) ?? visitor
   },
 }

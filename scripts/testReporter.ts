@@ -43,7 +43,9 @@ export default class TestReporter implements Reporter {
     }
     for (const { message, stack = '', VITEST_TEST_PATH: file } of unhandledErrors) {
       const places = stack.match(/[^\s(]+\.ts:\d+/g)?.map(place => relative(process.cwd(), place.replace('file://', ''))).join(', ')
-      console.log(`✗ Outside of any test, while ${relative(process.cwd(), String(file))} ran: ${stripVTControlCharacters(message).split('\n', 1)[0]} (${places})`)
+      console.log(
+        `✗ Outside of any test, while ${relative(process.cwd(), String(file))} ran: ${stripVTControlCharacters(message).split('\n', 1)[0]} (${places})`,
+      )
     }
     if (process.env.TEST_COUNTS)
       writeFileSync(process.env.TEST_COUNTS, JSON.stringify(counts))

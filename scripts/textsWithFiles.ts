@@ -54,7 +54,9 @@ export function textsWithFiles(folder: string): Plugin {
         const sections = Object.keys(found)
         sections.forEach(section => this.addWatchFile(join(folder, `${section}.json`)))
         // The import stands on the first line, not above it, so that errors still name the right line.
-        return sections.length === 0 ? undefined : { code: `import { addTexts as $addTexts } from '#ui/core/i18n/baseCatalogue.ts'; $addTexts(${JSON.stringify(found)}); ${code}`, map: null }
+        return sections.length === 0
+          ? undefined
+          : { code: `import { addTexts as $addTexts } from '#ui/core/i18n/baseCatalogue.ts'; $addTexts(${JSON.stringify(found)}); ${code}`, map: null }
       },
     },
   }

@@ -48,7 +48,16 @@ const vendors: Vendor[] = [
 /** Models that their vendors have ended, which the packages do not say. */
 const RETIRED = [
   ...['gemini-2.5-pro', 'gemini-2.5-flash', 'deepseek-v4-flash', 'grok-4-1-fast-reasoning', 'grok-4-1-fast-non-reasoning'],
-  ...['gemma2-9b-it', 'llama3-70b-8192', 'llama3-8b-8192', 'mixtral-8x7b-32768', 'qwen-qwq-32b', 'qwen-2.5-32b', 'deepseek-r1-distill-llama-70b', 'deepseek-r1-distill-qwen-32b'],
+  ...[
+    'gemma2-9b-it',
+    'llama3-70b-8192',
+    'llama3-8b-8192',
+    'mixtral-8x7b-32768',
+    'qwen-qwq-32b',
+    'qwen-2.5-32b',
+    'deepseek-r1-distill-llama-70b',
+    'deepseek-r1-distill-qwen-32b',
+  ],
 ]
 /** The last three sell the models of others. */
 const PRICE_LISTS = [...vendors.map(({ priceList }) => priceList), 'azure', 'aws', 'openrouter']
@@ -86,12 +95,16 @@ type Amounts = (number | null)[]
 
 /** What is read, written, read from the cache, written into it and drawn, for a prompt that is longer than the limit. */
 function amountsOf({ input_mtok, output_mtok, cache_read_mtok, cache_write_mtok, output_image_mtok }: ModelPrice, limit = 0): Amounts {
-  const amounts = [input_mtok, output_mtok, cache_read_mtok, cache_write_mtok, output_image_mtok].map(price => typeof price === 'object' ? price.tiers.findLast(({ start }) => start <= limit)?.price ?? price.base : price ?? null)
+  const amounts = [input_mtok, output_mtok, cache_read_mtok, cache_write_mtok, output_image_mtok].map(price =>
+    typeof price === 'object' ? price.tiers.findLast(({ start }) => start <= limit)?.price ?? price.base : price ?? null,
+  )
   return amounts.slice(0, amounts.findLastIndex(amount => amount !== null) + 1)
 }
 
 /** Some vendors take more for a very long prompt. */
-const limitsOf = (price: ModelPrice) => [...new Set(Object.values(price).flatMap(part => typeof part === 'object' ? part.tiers.map(({ start }) => start) : []))].sort((a, b) => a - b)
+function limitsOf(price: ModelPrice) {
+  return [...new Set(Object.values(price).flatMap(part => typeof part === 'object' ? part.tiers.map(({ start }) => start) : []))].sort((a, b) => a - b)
+}
 
 interface CurrentPrice { from?: string, between?: [string, string], price: ModelPrice }
 
@@ -100,20 +113,28 @@ function currentPrices({ prices }: ModelInfo): CurrentPrice[] {
   if (!Array.isArray(prices))
     return [{ price: prices }]
   const today = new Date().toISOString().slice(0, 10)
-  const dated = prices.flatMap(({ constraint, prices: price }) => !constraint ? [{ from: '', price }] : constraint.type === 'start_date' ? [{ from: constraint.start_date, price }] : [])
+  const dated = prices.flatMap(({ constraint, prices: price }) =>
+    !constraint ? [{ from: '', price }] : constraint.type === 'start_date' ? [{ from: constraint.start_date, price }] : [],
+  )
   const current = dated.findLast(({ from }) => from <= today)
-  const hourly = prices.flatMap(({ constraint, prices: price }): CurrentPrice[] => constraint?.type === 'time_of_date' ? [{ between: [constraint.start_time.slice(0, 5), constraint.end_time.slice(0, 5)], price }] : [])
+  const hourly = prices.flatMap(({ constraint, prices: price }): CurrentPrice[] =>
+    constraint?.type === 'time_of_date' ? [{ between: [constraint.start_time.slice(0, 5), constraint.end_time.slice(0, 5)], price }] : [],
+  )
   return [{ price: current?.price ?? {} }, ...dated.filter(({ from }) => from > today), ...hourly]
 }
 
 function readPrices(list: string) {
-  return Object.fromEntries(priceListOf(list).models.flatMap((model) => {
-    const [{ amounts }, ...steps] = currentPrices(model).flatMap(({ price, ...when }) => [undefined, ...limitsOf(price)].map(above => ({ ...when, above, amounts: amountsOf(price, above) }))) as [{ amounts: Amounts }, ...object[]]
-    if (!amounts[0] && !amounts[1])
-      return []
-    const pattern = patternOf(model.match)
-    return [[model.id, [...pattern === `^${escape(model.id)}$` ? [] : [pattern], ...amounts, ...steps]]]
-  }))
+  return Object.fromEntries(
+    priceListOf(list).models.flatMap((model) => {
+      const [{ amounts }, ...steps] = currentPrices(model).flatMap(({ price, ...when }) =>
+        [undefined, ...limitsOf(price)].map(above => ({ ...when, above, amounts: amountsOf(price, above) })),
+      ) as [{ amounts: Amounts }, ...object[]]
+      if (!amounts[0] && !amounts[1])
+        return []
+      const pattern = patternOf(model.match)
+      return [[model.id, [...pattern === `^${escape(model.id)}$` ? [] : [pattern], ...amounts, ...steps]]]
+    }),
+  )
 }
 
 function nameOfWord(word: string): string {
@@ -139,11 +160,15 @@ function purposeOf(entry: PackageEntry): string | undefined {
     return ['embedding', 'image', 'video'].find(purpose => purpose in entry.capabilities)
   const { inputs, tools, reasoning } = language
   const thinks = reasoning.support === true || (reasoning.efforts?.length ?? 0) > 0
-  return ['text', 'streaming', tools.usage === true && 'tools', inputs.image === true && 'vision', thinks && 'coding thinking', draws(entry) && 'image'].filter(Boolean).join(' ')
+  return ['text', 'streaming', tools.usage === true && 'tools', inputs.image === true && 'vision', thinks && 'coding thinking', draws(entry) && 'image']
+    .filter(Boolean)
+    .join(' ')
 }
 
 async function readCatalogue(vendor: Vendor) {
-  const source = await packages.import<Record<string, Record<string, PackageEntry>> & { openaiModelDefinitions?: Record<string, HiddenEntry> }>(join(root, 'node_modules/@ai-sdk', vendor.package, 'src', `${vendor.package}-model-catalog.ts`))
+  const source = await packages.import<Record<string, Record<string, PackageEntry>> & { openaiModelDefinitions?: Record<string, HiddenEntry> }>(
+    join(root, 'node_modules/@ai-sdk', vendor.package, 'src', `${vendor.package}-model-catalog.ts`),
+  )
   const catalogue = source[`${vendor.package}ModelCatalog`]!
   const shown = Object.entries(catalogue).flatMap(([id, entry]) => {
     const purpose = purposeOf(entry)
@@ -162,8 +187,19 @@ async function readCatalogue(vendor: Vendor) {
       isRetired: entry.discontinued || RETIRED.includes(id) || undefined,
     }]
   })
-  const hidden = Object.entries(source.openaiModelDefinitions ?? {}).filter(([id, { documented, reasoningEfforts }]) => !documented && reasoningEfforts && !/-\d{4}-\d{2}-\d{2}$/.test(id))
-  return [...shown, ...hidden.map(([id, { reasoningEfforts }]) => ({ id, label: nameOf(id), purpose: 'text streaming tools coding thinking', efforts: reasoningEfforts!.join(' '), isRetired: true }))]
+  const hidden = Object.entries(source.openaiModelDefinitions ?? {}).filter(([id, { documented, reasoningEfforts }]) =>
+    !documented && reasoningEfforts && !/-\d{4}-\d{2}-\d{2}$/.test(id),
+  )
+  return [
+    ...shown,
+    ...hidden.map(([id, { reasoningEfforts }]) => ({
+      id,
+      label: nameOf(id),
+      purpose: 'text streaming tools coding thinking',
+      efforts: reasoningEfforts!.join(' '),
+      isRetired: true,
+    })),
+  ]
 }
 
 const CATALOGUE_TYPE = `/** A well-known model. Purposes and efforts are words with blanks between them; what is not certain is left out. */
@@ -193,10 +229,16 @@ export const modelPrices: Record<string, Record<string, PriceLine>>`
 
 /** One entry a line, so that an update shows what has changed. */
 function write(file: string, declaration: string, groups: [name: string, lines: string[], brackets: string][]): void {
-  const content = groups.map(([name, lines, [open, close]]) => `  ${JSON.stringify(name)}: ${open}\n${lines.map(line => `    ${line},\n`).join('')}  ${close},\n`)
+  const content = groups.map(([name, lines, [open, close]]) =>
+    `  ${JSON.stringify(name)}: ${open}\n${lines.map(line => `    ${line},\n`).join('')}  ${close},\n`,
+  )
   writeFileSync(join(root, 'registries', file), `// Written by scripts/updateModelFacts.ts.\n\n${declaration} = {\n${content.join('')}}\n`)
 }
 
 const catalogues = await Promise.all(vendors.map(readCatalogue))
 write('modelCatalogue.ts', CATALOGUE_TYPE, vendors.map(({ id }, position) => [id, catalogues[position]!.map(model => JSON.stringify(model)), '[]']))
-write('modelPrices.ts', PRICES_TYPE, PRICE_LISTS.map(list => [list, Object.entries(readPrices(list)).map(([id, line]) => `${JSON.stringify(id)}: ${JSON.stringify(line)}`), '{}']))
+write(
+  'modelPrices.ts',
+  PRICES_TYPE,
+  PRICE_LISTS.map(list => [list, Object.entries(readPrices(list)).map(([id, line]) => `${JSON.stringify(id)}: ${JSON.stringify(line)}`), '{}']),
+)

@@ -19,7 +19,9 @@ export interface DesktopFlags {
 }
 
 /** The value of an ok answer; a failed one is thrown as `HalyxClientError`. */
-type PairingCall<C extends keyof PairingRequests> = (...args: Parameters<PairingRequests[C]>) => Promise<ReturnType<PairingRequests[C]> extends HalyxIpcResult<infer T> ? T : never>
+type PairingCall<C extends keyof PairingRequests> = (
+  ...args: Parameters<PairingRequests[C]>
+) => Promise<ReturnType<PairingRequests[C]> extends HalyxIpcResult<infer T> ? T : never>
 
 export interface DesktopPairing {
   detect: PairingCall<'halyx:detectRuntime'>

@@ -3,14 +3,35 @@ const ACCENTS = '[\\u0300-\\u036F\\u0591-\\u05BD\\u05BF\\u05C1\\u05C2\\u05C4\\u0
 const ANY_ACCENT = new RegExp(ACCENTS, 'g')
 
 /** The ranges with signs that count as others: capitals, letters with accents, wide and narrow ones, curly quotes, small numbers as in "CO₂". */
-const BLOCKS = [[0x21, 0x2AF], [0x370, 0x6D3], [0x1E00, 0x1FFF], [0x2010, 0x2020], [0x2070, 0x209C], [0x2126, 0x212B], [0x2212, 0x2212], [0x3001, 0x30FF], [0xFF01, 0xFF9F]] as const
+const BLOCKS = [
+  [0x21, 0x2AF],
+  [0x370, 0x6D3],
+  [0x1E00, 0x1FFF],
+  [0x2010, 0x2020],
+  [0x2070, 0x209C],
+  [0x2126, 0x212B],
+  [0x2212, 0x2212],
+  [0x3001, 0x30FF],
+  [0xFF01, 0xFF9F],
+] as const
 /** Signs that Unicode does not take apart, behind what they count as. */
 const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟«»', '-‐‑‒–—―−']
 /** Japanese letters of half the width, which have their accents behind them. */
 const NARROW = /[\uFF61-\uFF9F]+/g
 const PLAIN = new Map(ALSO.flatMap(([plain, ...others]) => others.map(other => [other, plain!])))
 /** Signs that many write as several. Those of "fi" and the like come from PDF files. */
-const IN_SEVERAL: Record<string, string> = { 'ss': 'ßẞ', 'ae': 'æÆäÄ', 'oe': 'œŒöÖøØ', 'ue': 'üÜ', 'ff': 'ﬀ', 'fi': 'ﬁ', 'fl': 'ﬂ', 'ffi': 'ﬃ', 'ffl': 'ﬄ', '...': '…' }
+const IN_SEVERAL: Record<string, string> = {
+  'ss': 'ßẞ',
+  'ae': 'æÆäÄ',
+  'oe': 'œŒöÖøØ',
+  'ue': 'üÜ',
+  'ff': 'ﬀ',
+  'fi': 'ﬁ',
+  'fl': 'ﬂ',
+  'ffi': 'ﬃ',
+  'ffl': 'ﬄ',
+  '...': '…',
+}
 /** Letters of Indian scripts that `normalize` always takes apart, though many keyboards write them as one sign. */
 const NEVER_JOINED = '\u0958\u0959\u095A\u095B\u095C\u095D\u095E\u095F\u09DC\u09DD\u09DF\u0A33\u0A36\u0A59\u0A5A\u0A5B\u0A5E\u0B5C\u0B5D'
 for (const letter of NEVER_JOINED)

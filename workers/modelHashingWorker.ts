@@ -16,4 +16,7 @@ async function hash({ file, sliceBytes }: HashingRequest): Promise<void> {
   answer({ digest: hasher.finalize() })
 }
 
-globalThis.addEventListener('message', ({ data }: MessageEvent<HashingRequest>) => void hash(data).catch(error => answer({ error: String(error.message ?? error) })))
+globalThis.addEventListener(
+  'message',
+  ({ data }: MessageEvent<HashingRequest>) => void hash(data).catch(error => answer({ error: String(error.message ?? error) })),
+)

@@ -49,8 +49,11 @@ export function errorFromAgent(error: WireError): ACPError {
 
 /** An old session counts as gone when its agent was reached and is signed in, but refuses to open it. */
 export function asGone(error: unknown): never {
-  const isRefusal = error instanceof ACPError && ['SESSION_ERROR', 'AGENT_ERROR', 'PROTOCOL_ERROR'].includes(error.type) && ((error.originalError as WireError | undefined)?.code ?? 0) < 0
+  const isRefusal = error instanceof ACPError && ['SESSION_ERROR', 'AGENT_ERROR', 'PROTOCOL_ERROR'].includes(error.type)
+    && ((error.originalError as WireError | undefined)?.code ?? 0) < 0
   throw isRefusal ? new SessionGoneError(error.message, error.originalError) : error
 }
 
-export const hasErrorCode = (error: unknown, code: number): boolean => error instanceof ACPError && (error.originalError as WireError | undefined)?.code === code
+export function hasErrorCode(error: unknown, code: number): boolean {
+  return error instanceof ACPError && (error.originalError as WireError | undefined)?.code === code
+}

@@ -117,11 +117,15 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     return open.infoOf(info.id)
   }
 
-  async function listSessions({ agentId, workspacePath, cursor }: { agentId: ACPAgentId, workspacePath?: string, cursor?: string }): Promise<ACPSessionListPage> {
+  async function listSessions(
+    { agentId, workspacePath, cursor }: { agentId: ACPAgentId, workspacePath?: string, cursor?: string },
+  ): Promise<ACPSessionListPage> {
     if (!supportsACPSessionHistory(agentId))
       throw new ACPError('SESSION_ERROR', 'Session listing is not supported for this agent', { recoverable: true })
     // Local models are asked through Claude's program, which remembers all sessions together.
-    const page = await open.ask(isLocalAgentId(agentId) ? 'claude' : agentId, client => client.listSessions({ cwd: workspacePath, cursor }), { keepsAgentMs: KEPT_MS })
+    const page = await open.ask(isLocalAgentId(agentId) ? 'claude' : agentId, client => client.listSessions({ cwd: workspacePath, cursor }), {
+      keepsAgentMs: KEPT_MS,
+    })
     const isHidden = await own.isHidden()
     const copies = agentId === 'codex' ? await findUnusedCodexCopies(page.sessions.map(({ sessionId }) => sessionId)) : undefined
     return { ...page, sessions: page.sessions.filter(({ sessionId }) => !isHidden(sessionId) && !copies?.has(sessionId)) }
@@ -143,7 +147,8 @@ export function createAgentSessions(options: OpenSessionsOptions) {
       shownIn = page
       // When no other page follows, nobody would see what the agent does and asks.
       const stop = async () => !turn.signal.aborted && shownIn === page && cancelGeneration(sessionId)
-      const stopLater = () => setTimeout(() => void stop().catch(error => options.log.warn('A turn that nobody sees could not be stopped:', error)), NEXT_PAGE_MS).unref()
+      const stopLater = () =>
+        setTimeout(() => void stop().catch(error => options.log.warn('A turn that nobody sees could not be stopped:', error)), NEXT_PAGE_MS).unref()
       page.addEventListener('abort', stopLater, { signal: turn.signal })
     }
     session.showIn(page)
@@ -152,7 +157,10 @@ export function createAgentSessions(options: OpenSessionsOptions) {
       await own.use(sessionId)
     }
     try {
-      const { stopReason = null, usage } = await open.pool.run(session.agent, client => Promise.race([client.prompt({ sessionId, text: prompt, attachments, prepare }), givenUp]))
+      const { stopReason = null, usage } = await open.pool.run(
+        session.agent,
+        client => Promise.race([client.prompt({ sessionId, text: prompt, attachments, prepare }), givenUp]),
+      )
       if (session.agentId === 'opencode')
         await wait(LAST_PIECE_MS)
       return { stopReason, ...usage !== undefined && { usage } }
@@ -231,7 +239,12 @@ export function createAgentSessions(options: OpenSessionsOptions) {
     takeUpSession({ sessionId, since = Infinity }: { sessionId: string, since?: number }, page: AbortSignal) {
       const session = open.lookUp(sessionId)
       session?.showIn?.(page)
-      return session && { ...open.infoOf(sessionId), permissionRequests: session.client.openPermissions(sessionId), told: session.client.session(sessionId)!.told.since(since) }
+      return session
+        && {
+          ...open.infoOf(sessionId),
+          permissionRequests: session.client.openPermissions(sessionId),
+          told: session.client.session(sessionId)!.told.since(since),
+        }
     },
     terminateSession,
     endAdapted,

@@ -22,7 +22,11 @@ const END_LIMIT_MS = 5000
 
 interface AgentsAreaOptions { userDataPath: string, log: DesktopLogger, notifyToWindow: NotifyToWindow }
 
-type Handlers = { [C in Exclude<keyof AgentsRequests, 'agents:sendPrompt' | 'agents:takeUpSession'>]: (...args: Parameters<AgentsRequests[C]>) => Promise<ReturnType<AgentsRequests[C]>> }
+type Handlers = {
+  [C in Exclude<keyof AgentsRequests, 'agents:sendPrompt' | 'agents:takeUpSession'>]: (
+    ...args: Parameters<AgentsRequests[C]>
+  ) => Promise<ReturnType<AgentsRequests[C]>>
+}
 
 function statusOf(error: unknown): number {
   if (error instanceof SessionGoneError)

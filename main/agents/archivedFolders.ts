@@ -30,14 +30,19 @@ function readConversations(databasePath: string): string[] {
 
 interface AgentFolder { agent: string, name: string, folder: string }
 
-const foldersIn = (path: string) => existsSync(path) ? readdirSync(path, { withFileTypes: true }).filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name) : []
+function foldersIn(path: string) {
+  const entries = existsSync(path) ? readdirSync(path, { withFileTypes: true }) : []
+  return entries.filter(entry => entry.isDirectory() && /^[\w-]+$/.test(entry.name)).map(({ name }) => name)
+}
 
 function listFolders(userDataPath: string): AgentFolder[] {
   const sessions = sessionsFolder(join(userDataPath, 'agents'))
   return foldersIn(sessions).flatMap(agent => foldersIn(join(sessions, agent)).map(name => ({ agent, name, folder: join(sessions, agent, name) })))
 }
 
-const byArchivedName = (kind: Kind, folders: AgentFolder[]) => Object.fromEntries(folders.map(({ agent, name, folder }) => [`${kind}.${agent}.${name}`, folder]))
+function byArchivedName(kind: Kind, folders: AgentFolder[]) {
+  return Object.fromEntries(folders.map(({ agent, name, folder }) => [`${kind}.${agent}.${name}`, folder]))
+}
 
 /** Leads from the folders that the program has made for agents to their names in archives, and back. */
 export function createArchivedFolders({ userDataPath, log }: { userDataPath: string, log: Pick<DesktopLogger, 'warn'> }) {

@@ -51,7 +51,9 @@ export function createCheckpoints({ open, own }: { open: OpenSessions, own: OwnS
     await own.moveCheckpoints(sessionId, nextId)
     // The user's own session stays, also for other programs.
     const isDeleted = await own.kindOf(sessionId) !== undefined
-    const isForgotten = open.lookUp(sessionId) ? await open.leave(sessionId, { isDeleted }) : isDeleted && await open.get(nextId).client.deleteSession(sessionId).catch(() => false)
+    const isForgotten = open.lookUp(sessionId)
+      ? await open.leave(sessionId, { isDeleted })
+      : isDeleted && await open.get(nextId).client.deleteSession(sessionId).catch(() => false)
     if (isForgotten)
       await own.forget(sessionId)
   }

@@ -86,7 +86,10 @@ async function requireFolder(path: string): Promise<void> {
 }
 
 /** Starts a coding agent. One process may have many sessions, which work side by side. */
-export async function connectAgent({ command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, signal, onUpdate, onPermission, onPermissionEnd }: AgentOptions) {
+export async function connectAgent(
+  { command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, signal, onUpdate, onPermission, onPermissionEnd }:
+  AgentOptions,
+) {
   await requireFolder(workspacePath)
   const env = await buildACPCommandEnv(log, { ...overrides, ACP_CLIENT: 'vorn' })
   signal?.throwIfAborted()
@@ -113,8 +116,12 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     // Some agents tell of a session before they answer that it has begun.
     const session = keep(String(params.sessionId ?? ''), { workspacePath })
     const news = readUpdate(session, params.update)
-    if (news?.type === 'plan')
-      log.info(`[agentMode:plan] Received plan update: ${news.plan.entries.length} entries`, JSON.stringify({ sessionId: session.sessionId, ...summarizeACPPlanEntries(news.plan.entries) }))
+    if (news?.type === 'plan') {
+      log.info(
+        `[agentMode:plan] Received plan update: ${news.plan.entries.length} entries`,
+        JSON.stringify({ sessionId: session.sessionId, ...summarizeACPPlanEntries(news.plan.entries) }),
+      )
+    }
     if (news)
       tell(session, news)
   }
@@ -130,7 +137,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     session.callsToTell.flush()
     const answered = permissions.ask(session, toolCall, params, request)
     void answered.then(({ outcome }) => {
-      const chosen = outcome.outcome === 'selected' && Array.isArray(params.options) && params.options.find(option => isRecord(option) && option.optionId === outcome.optionId)
+      const chosen = outcome.outcome === 'selected' && Array.isArray(params.options)
+        && params.options.find(option => isRecord(option) && option.optionId === outcome.optionId)
       // Codex calls a command "pending" that runs as soon as it is allowed, and does not correct that.
       if (chosen && String(chosen.kind).startsWith('allow') && session.toolCalls.isPending(toolCall.toolId))
         tell(session, { type: 'tool_call', toolCall: session.toolCalls.update({ toolCallId: toolCall.toolId, status: 'in_progress' }) })
@@ -163,7 +171,12 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   /** Offers the tool servers in one form after the other until the agent takes one. */
-  async function begin(method: string, params: object, { workspacePath, mcpServers = [] }: SessionStart, onLate?: (begun: unknown) => void): Promise<Record<string, unknown> | null> {
+  async function begin(
+    method: string,
+    params: object,
+    { workspacePath, mcpServers = [] }: SessionStart,
+    onLate?: (begun: unknown) => void,
+  ): Promise<Record<string, unknown> | null> {
     await requireFolder(workspacePath)
     const shapes = mcpServerShapes(mcpServers)
     for (const [index, shape] of shapes.entries()) {
@@ -235,7 +248,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
   }
 
   /** Whether the agent answers at all, whatever its sessions wait for. */
-  const isResponsive = (): Promise<boolean> => connection.request('session/list', { cwd: workspacePath }, RESPONSE_LIMIT_MS).then(() => true, error => error.type !== 'TIMEOUT')
+  const isResponsive = (): Promise<boolean> =>
+    connection.request('session/list', { cwd: workspacePath }, RESPONSE_LIMIT_MS).then(() => true, error => error.type !== 'TIMEOUT')
 
   /** Opens a copy that knows all that was said so far. */
   async function forkSession({ sessionId, ...start }: SessionStart & { sessionId: string }): Promise<AgentSession> {
@@ -337,7 +351,8 @@ export async function connectAgent({ command, args, env: overrides, workspacePat
     prompt,
     cancel,
     setMode: async ({ sessionId, modeId }: { sessionId: string, modeId: string }) => setMode(connection, sessionOf(sessionId), modeId),
-    setConfigOption: async ({ sessionId, ...choice }: { sessionId: string, configId: string, value: ACPConfigValue }) => setConfigOption(connection, sessionOf(sessionId), choice),
+    setConfigOption: async ({ sessionId, ...choice }: { sessionId: string, configId: string, value: ACPConfigValue }) =>
+      setConfigOption(connection, sessionOf(sessionId), choice),
     openPermissions: permissions.openOf,
     respondToPermission: permissions.respond,
   }

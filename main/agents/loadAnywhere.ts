@@ -8,7 +8,10 @@ function isHeldElsewhere(error: unknown): boolean {
 }
 
 /** Codex lets only one program write into a session; while another one has it open, a copy goes on. */
-export async function loadAnywhere(client: AgentClient, { replayRequestId, ...request }: SessionStart & { sessionId: string, replayRequestId?: string }): Promise<AgentSession> {
+export async function loadAnywhere(
+  client: AgentClient,
+  { replayRequestId, ...request }: SessionStart & { sessionId: string, replayRequestId?: string },
+): Promise<AgentSession> {
   try {
     return await client.loadSession({ ...request, replayRequestId })
   }

@@ -143,7 +143,10 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   }
 
   /** Opens a session by `openSession`, and then sets all that was chosen for it. */
-  async function begin(request: CreateSessionRequest, openSession: (client: AgentClient, start: SessionStart) => Promise<AgentSession>): Promise<ACPSessionInfo> {
+  async function begin(
+    request: CreateSessionRequest,
+    openSession: (client: AgentClient, start: SessionStart) => Promise<AgentSession>,
+  ): Promise<ACPSessionInfo> {
     const { agentId, userPersonaMemory } = request
     const agentName = agentNameOf(request)
     const workspacePath = await folderFor(request)
@@ -158,7 +161,18 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
         memory = userPersonaMemory && await createSessionMemory(memoriesFolder, userPersonaMemory)
         const { sessionId } = await openSession(client, { workspacePath, mcpServers: memory ? [memory.server] : [] })
         agent.sessionIds.add(sessionId)
-        sessions.set(sessionId, { agentId, agentName, agent, client, createdAt: Date.now(), usedAt: Date.now(), localModels, startKey, memory, hasMemoryTool: false })
+        sessions.set(sessionId, {
+          agentId,
+          agentName,
+          agent,
+          client,
+          createdAt: Date.now(),
+          usedAt: Date.now(),
+          localModels,
+          startKey,
+          memory,
+          hasMemoryTool: false,
+        })
         await choose(sessionId, request)
         void closeOldest(agent, sessionId)
         // Gemini starts only when its tool servers are ready, and uses none in a folder that it does not trust.
@@ -192,7 +206,9 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
   async function closeOldest({ sessionIds }: PooledAgent, newId: string): Promise<void> {
     // Sorts anew each time: while one session closes, a turn may begin in the next.
     while (sessionIds.size > MOST_SESSIONS) {
-      const [sessionId] = [...sessionIds].filter(id => id !== newId && sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) => byUse(sessions.get(one)!, sessions.get(other)!))
+      const [sessionId] = [...sessionIds].filter(id => id !== newId && sessions.get(id) && !sessions.get(id)!.giveUp).sort((one, other) =>
+        byUse(sessions.get(one)!, sessions.get(other)!),
+      )
       if (!sessionId)
         return
       await leave(sessionId)
@@ -249,13 +265,28 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
       client.cancel(sessionId)
       giveUp()
     }
-    const isForgotten = await (isDeleted ? client.deleteSession(sessionId) : client.closeSession(sessionId)).catch(error => log.warn('A session could not be closed:', error))
+    const isForgotten = await (isDeleted ? client.deleteSession(sessionId) : client.closeSession(sessionId))
+      .catch(error => log.warn('A session could not be closed:', error))
     await memory?.remove()
     await pool.endIfUnused(agent)
     return isForgotten === true
   }
 
-  return { all: () => [...sessions.values()], lookUp: (sessionId: string) => sessions.get(sessionId), get, infoOf, folderFor, ask, begin, fits, choose, setModel, leave, stopStart, pool }
+  return {
+    all: () => [...sessions.values()],
+    lookUp: (sessionId: string) => sessions.get(sessionId),
+    get,
+    infoOf,
+    folderFor,
+    ask,
+    begin,
+    fits,
+    choose,
+    setModel,
+    leave,
+    stopStart,
+    pool,
+  }
 }
 
 export type OpenSessions = ReturnType<typeof createOpenSessions>

@@ -9,7 +9,11 @@ import { createOrder } from '#shared/createOrder.ts'
  * program holds. "unused": nobody has said anything in it yet.
  * Agents list them all like sessions of the user's.
  */
-interface OwnSession { kind: 'checkpoint' | 'copy' | 'unused', /** The session to which a checkpoint belongs. */ of?: string, /** Counts the checkpoints of a session. */ number?: number }
+interface OwnSession {
+  kind: 'checkpoint' | 'copy' | 'unused' /** The session to which a checkpoint belongs. */
+  of?: string /** Counts the checkpoints of a session. */
+  number?: number
+}
 
 /** Each checkpoint is a whole copy of its session. Of those before the newest ones, only each tenth is kept. */
 const NEWEST = 10
@@ -63,7 +67,8 @@ export function createOwnSessions({ path, log }: { path: string, log: DesktopLog
     kindOf: async (sessionId: string) => (await load()).get(sessionId)?.kind,
     checkpointsOf: async (sessionId: string) => [...await load()].filter(([, { kind, of }]) => kind === 'checkpoint' && of === sessionId).map(([id]) => id),
     /** Gives a session's checkpoints to the one that goes on in its place. */
-    moveCheckpoints: (from: string, to: string) => change(sessions => sessions.forEach((session, id) => session.of === from && sessions.set(id, { ...session, of: to }))),
+    moveCheckpoints: (from: string, to: string) =>
+      change(sessions => sessions.forEach((session, id) => session.of === from && sessions.set(id, { ...session, of: to }))),
     /** Checkpoints and unused sessions do not belong in the user's lists. */
     async isHidden(): Promise<(sessionId: string) => boolean> {
       const sessions = await load()

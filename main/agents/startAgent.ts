@@ -27,7 +27,9 @@ export function startKeyOf({ agentId, model, localProvider }: AgentStart, hasPro
 const programOf = (agentId: ACPAgentId) => isLocalAgentId(agentId) ? 'claude' : agentId
 
 /** Nothing for agents that know the protocol themselves. */
-export const adapterOf = (agentId: ACPAgentId): AdapterAgentId | undefined => ACP_AGENT_CONFIGS[programOf(agentId)].acpArgs ? undefined : programOf(agentId) as AdapterAgentId
+export function adapterOf(agentId: ACPAgentId): AdapterAgentId | undefined {
+  return ACP_AGENT_CONFIGS[programOf(agentId)].acpArgs ? undefined : programOf(agentId) as AdapterAgentId
+}
 
 export function agentNameOf({ agentId, localProvider }: Pick<AgentStart, 'agentId' | 'localProvider'>): string {
   const name = isLocalAgentId(agentId) ? localProvider?.name : ACP_AGENT_CONFIGS[agentId]?.name

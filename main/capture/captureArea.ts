@@ -140,8 +140,12 @@ export function createCaptureArea({ screens, isMac, log }: CaptureAreaOptions): 
   }
 }
 
-const noSource = (kind: 'screen' | 'window') => new ScreenshotCaptureError({ code: 'no-screen-source', message: kind === 'screen' ? 'No screen source available' : 'No window source available' })
-const emptyImage = (kind: 'Screen' | 'Window') => new ScreenshotCaptureError({ code: 'empty-thumbnail', message: `${kind} capture source did not provide an image` })
+function noSource(kind: 'screen' | 'window') {
+  return new ScreenshotCaptureError({ code: 'no-screen-source', message: kind === 'screen' ? 'No screen source available' : 'No window source available' })
+}
+function emptyImage(kind: 'Screen' | 'Window') {
+  return new ScreenshotCaptureError({ code: 'empty-thumbnail', message: `${kind} capture source did not provide an image` })
+}
 
 async function captureImage(source: CaptureSource, kind: 'Screen' | 'Window') {
   const image = await source.capture()

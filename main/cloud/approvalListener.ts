@@ -71,7 +71,10 @@ export async function listenForApproval({ bodyLimitMs }: { bodyLimitMs: number }
     end(result instanceof HalyxServiceError && result.code !== DENIED ? 400 : 204)
   }
 
-  const server = createServer({ headersTimeout: bodyLimitMs, requestTimeout: bodyLimitMs, connectionsCheckingInterval: bodyLimitMs / 10 }, (request, response) => void answer(request, response))
+  const server = createServer(
+    { headersTimeout: bodyLimitMs, requestTimeout: bodyLimitMs, connectionsCheckingInterval: bodyLimitMs / 10 },
+    (request, response) => void answer(request, response),
+  )
   server.listen(0, '127.0.0.1')
   try {
     await once(server, 'listening')
@@ -79,7 +82,10 @@ export async function listenForApproval({ bodyLimitMs }: { bodyLimitMs: number }
   catch (cause) {
     throw new HalyxServiceError('HALYX_PAIRING_SERVER_ERROR', `Failed to prepare the Halyx connection: ${(cause as Error).message}`, { cause })
   }
-  server.on('error', cause => fail(new HalyxServiceError('HALYX_PAIRING_SERVER_ERROR', 'The Halyx connection listener stopped unexpectedly. Try again.', { cause })))
+  server.on(
+    'error',
+    cause => fail(new HalyxServiceError('HALYX_PAIRING_SERVER_ERROR', 'The Halyx connection listener stopped unexpectedly. Try again.', { cause })),
+  )
 
   return {
     state,

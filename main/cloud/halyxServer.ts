@@ -86,9 +86,11 @@ export function createHalyxServer({ log }: { log: DesktopLogger }) {
         log.warn('Token stays valid, the server cannot revoke it: version=%s', version)
         return { revoked: false, supported: false }
       }
-      const answer = await exchange(`${baseUrl}/v1/tokens/self`, REQUEST_LIMIT_MS, { method: 'DELETE', headers: { authorization: `Bearer ${token}` } }).catch((cause) => {
-        throw new HalyxServiceError('HALYX_UNAVAILABLE', 'Could not reach Vorn Halyx to disconnect. Make sure it is open.', { cause })
-      })
+      const answer = await exchange(`${baseUrl}/v1/tokens/self`, REQUEST_LIMIT_MS, { method: 'DELETE', headers: { authorization: `Bearer ${token}` } }).catch(
+        (cause) => {
+          throw new HalyxServiceError('HALYX_UNAVAILABLE', 'Could not reach Vorn Halyx to disconnect. Make sure it is open.', { cause })
+        },
+      )
       // A server that answers 401 no longer knows the token.
       if (answer.ok || answer.status === 401)
         return { revoked: true, supported: true }

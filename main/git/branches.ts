@@ -15,7 +15,9 @@ export async function localBranchExists(folder: string, branch: string): Promise
 }
 
 /** Git would also accept what stands for another branch, as "@{-1}" does. */
-export const isBranchName = async (folder: string, branch: string): Promise<boolean> => await askGit(folder, ['check-ref-format', '--branch', branch]) === branch
+export async function isBranchName(folder: string, branch: string): Promise<boolean> {
+  return await askGit(folder, ['check-ref-format', '--branch', branch]) === branch
+}
 
 const byName = new Intl.Collator(undefined, { sensitivity: 'base' })
 
@@ -55,5 +57,17 @@ export async function getAgentModeState(workspacePath: string): Promise<Workspac
     findForgottenStashes(gitRoot),
     readDirtyState(gitRoot),
   ])
-  return { isGitRepository: true, workspacePath, gitRoot: gitCommonRoot, treeRoot: gitRoot, workspaceRelativeRoot, currentBranch, headSha, branches, forgottenStashes, ...dirtyState, refreshedAt: Date.now() }
+  return {
+    isGitRepository: true,
+    workspacePath,
+    gitRoot: gitCommonRoot,
+    treeRoot: gitRoot,
+    workspaceRelativeRoot,
+    currentBranch,
+    headSha,
+    branches,
+    forgottenStashes,
+    ...dirtyState,
+    refreshedAt: Date.now(),
+  }
 }

@@ -51,7 +51,10 @@ export async function commitChanges({ workspacePath, message, stageAll, seen, br
 /** A server that says nothing for a minute will not answer any more. */
 export const ENDS_SILENCE = ['-c', 'http.lowSpeedLimit=1', '-c', 'http.lowSpeedTime=60']
 
-export async function pushChanges({ workspacePath, setUpstream, branch: shownBranch }: WorkspaceGitPushRequest, signal: AbortSignal): Promise<WorkspaceGitPushResult> {
+export async function pushChanges(
+  { workspacePath, setUpstream, branch: shownBranch }: WorkspaceGitPushRequest,
+  signal: AbortSignal,
+): Promise<WorkspaceGitPushResult> {
   const { gitRoot } = await openGitFolder(workspacePath)
   await refuseOtherBranch(gitRoot, shownBranch)
   const branch = await resolveCurrentBranch(gitRoot)
@@ -59,7 +62,10 @@ export async function pushChanges({ workspacePath, setUpstream, branch: shownBra
     throw new Error('Cannot push from a detached HEAD state')
   if (!await resolveHeadSha(gitRoot))
     throw new Error('There is no commit yet that could be pushed')
-  const { stderr, stdout } = await runGit(gitRoot, [...ENDS_SILENCE, 'push', ...setUpstream ? ['--set-upstream', 'origin', `refs/heads/${branch}`] : []], { context: 'git push failed', signal })
+  const { stderr, stdout } = await runGit(gitRoot, [...ENDS_SILENCE, 'push', ...setUpstream ? ['--set-upstream', 'origin', `refs/heads/${branch}`] : []], {
+    context: 'git push failed',
+    signal,
+  })
   const remote = setUpstream ? 'origin' : await askGit(gitRoot, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`]) ?? 'origin'
   return { success: true, remote, branch, summary: stderr.trim() || stdout.trim() }
 }

@@ -9,7 +9,17 @@ import { listChanges, readMark } from './workspaceStatus.ts'
 
 /** A fixed form, whatever the user has set: patches are cut from such a diff, and line numbers of the shown diff are counted in it. */
 const SETTINGS = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false']
-const FORM = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames', '--submodule=short', '--unified=3', '--inter-hunk-context=0', '--src-prefix=a/', '--dst-prefix=b/']
+const FORM = [
+  '--no-color',
+  '--no-ext-diff',
+  '--no-textconv',
+  '--no-renames',
+  '--submodule=short',
+  '--unified=3',
+  '--inter-hunk-context=0',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+]
 const DIFF = [...SETTINGS, 'diff', ...FORM]
 
 /** Of a file with more bytes only its name is shown. */
@@ -25,7 +35,9 @@ async function readVersion(gitRoot: string, name: string, repoPath: string): Pro
   return (await runGit(gitRoot, ['cat-file', 'blob', `${name}:${repoPath}`], { accepts: 'any', encoding: 'latin1' })).stdout
 }
 
-const readNewVersion = (gitRoot: string, repoPath: string, isStaged: boolean) => isStaged ? readVersion(gitRoot, ':0', repoPath) : readAsGit(placeOnDisk(gitRoot, repoPath))
+function readNewVersion(gitRoot: string, repoPath: string, isStaged: boolean) {
+  return isStaged ? readVersion(gitRoot, ':0', repoPath) : readAsGit(placeOnDisk(gitRoot, repoPath))
+}
 
 /** Makes letters of a file's bytes. The newest version tells the encoding of all. */
 function readerFor(newText: string, oldText: string) {
@@ -77,7 +89,8 @@ export async function getFileDiff(workspacePath: string, givenPath: string, isRe
   if (!entry)
     return { ...answer, staged: {}, unstaged: {} }
 
-  const describe = (staged: WorkspaceGitDiffSide = {}, unstaged: WorkspaceGitDiffSide = {}) => describeFile(entry, folder, new Map([[entry.repoPath, countLines(staged)]]), new Map([[entry.repoPath, countLines(unstaged)]]))
+  const describe = (staged: WorkspaceGitDiffSide = {}, unstaged: WorkspaceGitDiffSide = {}) =>
+    describeFile(entry, folder, new Map([[entry.repoPath, countLines(staged)]]), new Map([[entry.repoPath, countLines(unstaged)]]))
   const { hasStagedChanges, hasUnstagedChanges, isConflicted, isUntracked } = describe()
   async function readSide(isStaged: boolean): Promise<WorkspaceGitDiffSide> {
     if (largestSize > LARGEST)

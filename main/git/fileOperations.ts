@@ -38,8 +38,13 @@ async function revertFile(folder: GitFolder, repoPath: string): Promise<void> {
   }
   const findOnDisk = (path: string) => lstatSync(placeOnDisk(gitRoot, path), { bigint: true, throwIfNoEntry: false })
   // To restore the file, git would delete a folder that has taken its place, with all its contents.
-  if (findOnDisk(repoPath)?.isDirectory())
-    throw new Error(entry.unstagedStatus === 'D' || entry.stagedStatus === 'D' ? `${repoPath} is a folder now. Move it away first.` : `${repoPath} is a repository of its own. Revert its changes there.`)
+  if (findOnDisk(repoPath)?.isDirectory()) {
+    throw new Error(
+      entry.unstagedStatus === 'D' || entry.stagedStatus === 'D'
+        ? `${repoPath} is a folder now. Move it away first.`
+        : `${repoPath} is a repository of its own. Revert its changes there.`,
+    )
+  }
   const isCommitted = async (path: string) => (await runGit(gitRoot, ['cat-file', '-e', `HEAD:${path}`], { accepts: 'any' })).exitCode === 0
   if (await isCommitted(repoPath)) {
     await runGit(gitRoot, ['restore', '--source=HEAD', '--staged', '--worktree', '--', repoPath])
@@ -72,7 +77,9 @@ const PARTS = {
   revert: { isStaged: false, takesBack: true, target: [] },
 }
 
-export async function applyOperation({ workspacePath, repoPath: givenPath, kind, hunkIndex, selection, shownDiff, seen }: WorkspaceGitOperation): Promise<void> {
+export async function applyOperation(
+  { workspacePath, repoPath: givenPath, kind, hunkIndex, selection, shownDiff, seen }: WorkspaceGitOperation,
+): Promise<void> {
   const folder = await openGitFolder(workspacePath)
   const repoPath = checkRepoPath(givenPath, folder)
   const wholeFile = WHOLE_FILES[kind]

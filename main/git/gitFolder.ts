@@ -67,9 +67,13 @@ export async function openGitFolder(workspacePath: string): Promise<GitFolder> {
 
 type Scope = Pick<GitFolder, 'workspaceRelativeRoot'>
 
-export const isInWorkspace = (repoPath: string, { workspaceRelativeRoot: root }: Scope): boolean => !root || repoPath === root || repoPath.startsWith(`${root}/`)
+export function isInWorkspace(repoPath: string, { workspaceRelativeRoot: root }: Scope): boolean {
+  return !root || repoPath === root || repoPath.startsWith(`${root}/`)
+}
 
-export const pathInWorkspace = (repoPath: string, { workspaceRelativeRoot: root }: Scope): string => root && repoPath.startsWith(`${root}/`) ? repoPath.slice(root.length + 1) : repoPath
+export function pathInWorkspace(repoPath: string, { workspaceRelativeRoot: root }: Scope): string {
+  return root && repoPath.startsWith(`${root}/`) ? repoPath.slice(root.length + 1) : repoPath
+}
 
 /** A file that a request names, which must lie in the workspace folder. Blanks at its ends belong to its name. */
 export function checkRepoPath(given: string, scope: Scope): string {

@@ -21,7 +21,9 @@ type GitRequests = WorkspaceGitRequests & WorkspaceFilesRequests
 /** Answers come packed, since lists and diffs may be large. */
 export interface GitFunctions { answer: (channel: keyof GitRequests, request: unknown) => Uint8Array<ArrayBuffer> }
 
-type Operations = { [C in keyof WorkspaceGitRequests]: (request: Parameters<WorkspaceGitRequests[C]>[0]) => Promise<NonNullable<ReturnType<WorkspaceGitRequests[C]>['data']>> }
+type Operations = {
+  [C in keyof WorkspaceGitRequests]: (request: Parameters<WorkspaceGitRequests[C]>[0]) => Promise<NonNullable<ReturnType<WorkspaceGitRequests[C]>['data']>>
+}
 
 /** What a request must name, in this order. */
 const REQUIRED: { [C in keyof GitRequests]?: string[] } = {
@@ -125,7 +127,8 @@ export function createService({ log }: ThreadSurroundings): ThreadService<GitFun
     'workspaceGit:stopCommit': ({ workspacePath }) => commits.stop(workspacePath),
     'workspaceGit:revertAll': ({ workspacePath, seen }) => inTurn(workspacePath, () => done(revertAll(workspacePath, seen))),
     'workspaceGit:push': push,
-    'workspaceGit:restoreStash': ({ workspacePath, stash }) => inTurn(workspacePath, async () => changesAside((await openGitFolder(workspacePath)).gitRoot, stash).bringBack()),
+    'workspaceGit:restoreStash': ({ workspacePath, stash }) =>
+      inTurn(workspacePath, async () => changesAside((await openGitFolder(workspacePath)).gitRoot, stash).bringBack()),
     'workspaceGit:listWorktrees': async ({ workspacePath }) => ({ worktrees: await listWorktrees((await openGitFolder(workspacePath)).gitRoot) }),
     'workspaceGit:removeWorktree': request => inTurn(request.workspacePath, () => done(removeWorktree(request))),
   }

@@ -61,7 +61,11 @@ export async function refuseStandIn(env: NodeJS.ProcessEnv, platform = process.p
 }
 
 /** Runs git in a folder. What follows `--` are names of files, never patterns. */
-export async function runGit(cwd: string, args: readonly string[], { input, accepts = [], context = 'git command failed', encoding = 'utf8', signal }: GitOptions = {}): Promise<GitResult> {
+export async function runGit(
+  cwd: string,
+  args: readonly string[],
+  { input, accepts = [], context = 'git command failed', encoding = 'utf8', signal }: GitOptions = {},
+): Promise<GitResult> {
   signal?.throwIfAborted()
   const command = formatGitCommand(args)
   const env = await gitEnvironment()
@@ -73,7 +77,12 @@ export async function runGit(cwd: string, args: readonly string[], { input, acce
   const errors: Buffer[] = []
   const [exitCode, endedBy] = await new Promise<[number | null, NodeJS.Signals | null]>((resolve, reject) => {
     // Detached, git has no terminal, so nothing that it starts can wait for a password there.
-    const child = spawn(commandOnSearchPath('git', env, { extensions: ['.com', '.exe'] }), [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], { cwd, env, detached: !isWindows, windowsHide: true })
+    const child = spawn(commandOnSearchPath('git', env, { extensions: ['.com', '.exe'] }), [...args.includes('--') ? ['--literal-pathspecs'] : [], ...args], {
+      cwd,
+      env,
+      detached: !isWindows,
+      windowsHide: true,
+    })
     // Also ends what git has started.
     const interrupt = () => void interruptCommand(child)
     signal?.addEventListener('abort', interrupt)

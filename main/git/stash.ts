@@ -23,7 +23,9 @@ async function listNames(gitRoot: string): Promise<string[]> {
 }
 
 /** Stashes of a program that was killed before it could bring them back. */
-export const findForgottenStashes = async (gitRoot: string): Promise<string[]> => (await listNames(gitRoot)).filter(name => name.startsWith(PREFIX) && !ownNames.has(name))
+export async function findForgottenStashes(gitRoot: string): Promise<string[]> {
+  return (await listNames(gitRoot)).filter(name => name.startsWith(PREFIX) && !ownNames.has(name))
+}
 
 /** Finds a stash by its name, since others may have come on top. */
 async function findEntry(gitRoot: string, name: string): Promise<string | undefined> {
@@ -37,7 +39,9 @@ export async function setChangesAside(gitRoot: string, withUntracked: boolean): 
   const changes = changesAside(gitRoot, name)
   ownNames.add(name)
   try {
-    await runGit(gitRoot, ['stash', 'push', '--quiet', ...withUntracked ? ['--include-untracked'] : [], '--message', name], { context: 'failed to stash workspace changes' })
+    await runGit(gitRoot, ['stash', 'push', '--quiet', ...withUntracked ? ['--include-untracked'] : [], '--message', name], {
+      context: 'failed to stash workspace changes',
+    })
   }
   catch (error) {
     const entry = await findEntry(gitRoot, name)

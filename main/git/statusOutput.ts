@@ -56,7 +56,14 @@ const CONFLICTS = ['DD', 'AA']
 
 const isConflict = (letters: string) => letters.includes('U') || CONFLICTS.includes(letters)
 
-const KINDS: [letter: string, kind: WorkspaceGitFileKind][] = [['R', 'renamed'], ['C', 'copied'], ['D', 'deleted'], ['A', 'added'], ['T', 'typechange'], ['M', 'modified']]
+const KINDS: [letter: string, kind: WorkspaceGitFileKind][] = [
+  ['R', 'renamed'],
+  ['C', 'copied'],
+  ['D', 'deleted'],
+  ['A', 'added'],
+  ['T', 'typechange'],
+  ['M', 'modified'],
+]
 
 function kindOf(letters: string): WorkspaceGitFileKind {
   if (isConflict(letters))
@@ -66,7 +73,12 @@ function kindOf(letters: string): WorkspaceGitFileKind {
 
 const NO_LINES: WorkspaceGitLineCounts = { additions: 0, deletions: 0 }
 
-export function describeFile(entry: WorkspaceGitStatusEntry, folder: GitFolder, stagedCounts: Map<string, WorkspaceGitLineCounts>, unstagedCounts: Map<string, WorkspaceGitLineCounts>): WorkspaceGitFileEntry {
+export function describeFile(
+  entry: WorkspaceGitStatusEntry,
+  folder: GitFolder,
+  stagedCounts: Map<string, WorkspaceGitLineCounts>,
+  unstagedCounts: Map<string, WorkspaceGitLineCounts>,
+): WorkspaceGitFileEntry {
   const { repoPath, stagedStatus, unstagedStatus } = entry
   const letters = stagedStatus + unstagedStatus
   const staged = stagedCounts.get(repoPath) ?? NO_LINES

@@ -23,7 +23,8 @@ async function readSettings(tree: string, key: string, from: string[] = []): Pro
 export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFolder): Promise<string[]> {
   if (!existsSync(join(tree, '.gitmodules')))
     return []
-  const update = (settings: string[], ...args: string[]) => runGit(tree, [...PATIENCE, ...settings, 'submodule', '--quiet', 'update', ...args], { accepts: 'any' })
+  const update = (settings: string[], ...args: string[]) =>
+    runGit(tree, [...PATIENCE, ...settings, 'submodule', '--quiet', 'update', ...args], { accepts: 'any' })
   await runGit(tree, ['submodule', '--quiet', 'init'], { accepts: 'any' })
   const paths = await readSettings(tree, 'path', ['--file', '.gitmodules'])
   const addresses = new Map(await readSettings(tree, 'url'))

@@ -42,7 +42,10 @@ interface Wish {
  * Puts the folder on the wanted branch, or gives the conversation a working tree of its own.
  * The functions below write into one `result`: after a failure half-way it tells what was made, and the page removes that.
  */
-export async function switchBranch({ workspacePath, useWorktree, dirtyResolution, ...request }: WorkspaceGitAgentModeSetupRequest, signal: AbortSignal): Promise<Result> {
+export async function switchBranch(
+  { workspacePath, useWorktree, dirtyResolution, ...request }: WorkspaceGitAgentModeSetupRequest,
+  signal: AbortSignal,
+): Promise<Result> {
   const result: Result = {
     success: false,
     requiresDirtyResolution: false,
@@ -83,8 +86,15 @@ export async function switchBranch({ workspacePath, useWorktree, dirtyResolution
     return { ...result, ...describeFailure(error) }
   }
 
-  if (mustSwitch && !dirtyResolution && (await readDirtyState(gitRoot)).isDirty)
-    return { ...result, requiresDirtyResolution: true, branch: currentBranch, commitSha: await resolveHeadSha(gitRoot), message: 'Workspace has uncommitted changes.' }
+  if (mustSwitch && !dirtyResolution && (await readDirtyState(gitRoot)).isDirty) {
+    return {
+      ...result,
+      requiresDirtyResolution: true,
+      branch: currentBranch,
+      commitSha: await resolveHeadSha(gitRoot),
+      message: 'Workspace has uncommitted changes.',
+    }
+  }
 
   const wish: Wish = { folder, targetBranch, createBranchName, conversationWorktreePath, dirtyResolution, currentBranch, signal }
   try {
@@ -101,7 +111,10 @@ export async function switchBranch({ workspacePath, useWorktree, dirtyResolution
   return { ...result, branch: await resolveCurrentBranch(place), commitSha: await resolveHeadSha(place) }
 }
 
-async function checkNames(gitRoot: string, { targetBranch, createBranchName, isNameMissing }: { targetBranch?: string, createBranchName?: string, isNameMissing: boolean }): Promise<void> {
+async function checkNames(
+  gitRoot: string,
+  { targetBranch, createBranchName, isNameMissing }: { targetBranch?: string, createBranchName?: string, isNameMissing: boolean },
+): Promise<void> {
   if (isNameMissing)
     throw new SetupError('missing_worktree_branch_name', 'Worktree branch name is required.')
   if (targetBranch && !await isBranchName(gitRoot, targetBranch))
@@ -171,7 +184,13 @@ async function checkOut(gitRoot: string, args: string[], [place, branch]: [strin
 async function switchTo(place: string, wish: Wish, result: Result): Promise<void> {
   const looseCommit = await resolveCurrentBranch(place) ? null : await resolveHeadSha(place)
   if (wish.createBranchName) {
-    await checkOut(place, ['switch', '--quiet', '--no-track', '--create', wish.createBranchName, await chooseBase(wish)], [place, wish.createBranchName], wish, result)
+    await checkOut(
+      place,
+      ['switch', '--quiet', '--no-track', '--create', wish.createBranchName, await chooseBase(wish)],
+      [place, wish.createBranchName],
+      wish,
+      result,
+    )
     result.didCreateBranch = true
   }
   else {
@@ -227,7 +246,13 @@ async function useOwnWorktree(wish: Wish, result: Result): Promise<void> {
     // Git still lists a worktree whose folder was deleted by hand. The new one goes on with its branch.
     const formerBranch = !createBranchName && known?.branch && (targetBranch ?? known.branch) === known.branch ? known.branch : undefined
     const branch = formerBranch ?? createBranchName ?? await drawBranchName(gitRoot)
-    await checkOut(gitRoot, ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...formerBranch ? [path, branch] : ['-b', branch, path, base]], [path, branch], wish, result)
+    await checkOut(
+      gitRoot,
+      ['worktree', 'add', '--quiet', ...known ? ['--force'] : [], ...formerBranch ? [path, branch] : ['-b', branch, path, base]],
+      [path, branch],
+      wish,
+      result,
+    )
     // The worktree is of use even when submodules cannot be fetched.
     const missingSubmodules = await fetchSubmodules(path, folder)
     if (missingSubmodules.length > 0)

@@ -48,7 +48,9 @@ async function readWayDown(folder: string): Promise<{ base: string, rules: Folde
   }
   const wayTo = (path: string) => relative(folders.at(-1)!, path).split(sep).filter(Boolean).map(name => `${name}/`).join('')
   const base = wayTo(folders[0]!)
-  const rules = await Promise.all(folders.slice(1).map(async path => ({ matcher: ignore().add(await readRules(join(path, '.gitignore'))), start: wayTo(path).length })))
+  const rules = await Promise.all(
+    folders.slice(1).map(async path => ({ matcher: ignore().add(await readRules(join(path, '.gitignore'))), start: wayTo(path).length })),
+  )
   return { base, rules: rulesWithin(base, rules) }
 }
 

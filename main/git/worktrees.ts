@@ -18,7 +18,9 @@ async function drawFree(isFree: (name: string) => boolean | Promise<boolean>): P
   return name
 }
 
-export const drawBranchName = async (gitRoot: string): Promise<string> => OWN_BRANCHES + await drawFree(async name => !await localBranchExists(gitRoot, OWN_BRANCHES + name))
+export async function drawBranchName(gitRoot: string): Promise<string> {
+  return OWN_BRANCHES + await drawFree(async name => !await localBranchExists(gitRoot, OWN_BRANCHES + name))
+}
 
 /**
  * A free place for a new worktree. It lies in the main working tree, also when it is asked for from

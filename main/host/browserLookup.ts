@@ -12,7 +12,13 @@ const LINUX_BROWSERS = [
   { commands: ['vivaldi'], place: '/opt/vivaldi/vivaldi' },
 ]
 const MAC_APPLICATIONS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser', 'Vivaldi']
-const WINDOWS_PLACES = ['Google\\Chrome\\Application\\chrome.exe', 'Chromium\\Application\\chrome.exe', 'Microsoft\\Edge\\Application\\msedge.exe', 'BraveSoftware\\Brave-Browser\\Application\\brave.exe', 'Vivaldi\\Application\\vivaldi.exe']
+const WINDOWS_PLACES = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
+  'Vivaldi\\Application\\vivaldi.exe',
+]
 
 /** The installed browsers that can show the window, the best first; only the user's choice if there is one. */
 export function findBrowsers(platform: string = process.platform, env: Environment = process.env, isProgram = isExecutableFile, readSnap = snapOf): string[] {
@@ -23,8 +29,10 @@ export function findBrowsers(platform: string = process.platform, env: Environme
     throw new Error(`ZIDEZAREZI_BROWSER names "${chosen}", which is not a program that can be run.`)
   }
   const found = browserPlaces(platform, env).map(places => places.find(isProgram)).filter(path => path !== undefined)
-  if (found.length === 0)
-    throw new Error(`No browser was found to show the window: install Chromium${platform === 'linux' ? ' (on Debian and Ubuntu: "apt install chromium")' : ', Google Chrome or Microsoft Edge'}, or name one in ZIDEZAREZI_BROWSER.`)
+  if (found.length === 0) {
+    const choice = platform === 'linux' ? 'Chromium (on Debian and Ubuntu: "apt install chromium")' : 'Chromium, Google Chrome or Microsoft Edge'
+    throw new Error(`No browser was found to show the window: install ${choice}, or name one in ZIDEZAREZI_BROWSER.`)
+  }
   // Snaps start slowly and see only a part of the user's files.
   return [...found.filter(path => !readSnap(path)), ...found.filter(readSnap)]
 }

@@ -45,14 +45,17 @@ export async function startBrowser(options: StartOptions): Promise<Browser> {
       options.log.warn(`${path} cannot be used:`, (error as Error).message)
     }
   }
-  throw new Error(`No browser could be steered (${browsers.join(', ')}). Rules of your organisation may forbid it. Name another browser in ZIDEZAREZI_BROWSER, or set ZIDEZAREZI_HEADLESS=1 to open the program in a browser yourself.`)
+  const advice = 'Name another browser in ZIDEZAREZI_BROWSER, or set ZIDEZAREZI_HEADLESS=1 to open the program in a browser yourself.'
+  throw new Error(`No browser could be steered (${browsers.join(', ')}). Rules of your organisation may forbid it. ${advice}`)
 }
 
 async function launch(executablePath: string, { window, userDataPath, log, ...surroundings }: StartOptions): Promise<Browser> {
   const profilePath = join(profilesFolder(executablePath, userDataPath), profileName(window !== undefined))
   const forgotten = forgottenPath(userDataPath, window !== undefined)
-  if (await access(forgotten).then(() => true, () => false))
-    await Promise.all([profilePath, ...cacheFoldersOf(profilePath)].map(folder => rm(folder, { recursive: true, force: true }))).catch(error => log.warn('The browser keeps something of before:', (error as Error).message))
+  if (await access(forgotten).then(() => true, () => false)) {
+    await Promise.all([profilePath, ...cacheFoldersOf(profilePath)].map(folder => rm(folder, { recursive: true, force: true })))
+      .catch(error => log.warn('The browser keeps something of before:', (error as Error).message))
+  }
   // The file of the visible window stays until its page has read it.
   if (!window)
     await rm(forgotten, { force: true })

@@ -30,11 +30,15 @@ export interface BrowserWindow extends HostWindow {
   onLoad: (listener: () => void) => void
 }
 
-export async function openBrowserWindow({ window: options, openBrowser = process.platform === 'darwin' ? openMacBrowser : undefined, ...surroundings }: BrowserWindowOptions): Promise<BrowserWindow> {
+export async function openBrowserWindow(
+  { window: options, openBrowser = process.platform === 'darwin' ? openMacBrowser : undefined, ...surroundings }: BrowserWindowOptions,
+): Promise<BrowserWindow> {
   const browser = await startBrowser({ ...surroundings, window: options })
   const program = browser.process()?.spawnfile ?? ''
-  if (process.env.WAYLAND_DISPLAY && options.icon)
-    void writeWindowEntry({ name: surroundings.name, icon: options.icon, browser: program }).catch(error => surroundings.log.warn('The desktop will not know the icon:', error))
+  if (process.env.WAYLAND_DISPLAY && options.icon) {
+    void writeWindowEntry({ name: surroundings.name, icon: options.icon, browser: program })
+      .catch(error => surroundings.log.warn('The desktop will not know the icon:', error))
+  }
   const [page] = await browser.pages()
   if (!page)
     throw new Error('The browser started without a window.')

@@ -96,7 +96,11 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
         return window = await openBrowserWindow({ ...surroundings, window: options })
       }
       catch (error) {
-        throw await isDisplayDead() ? new Error(`The display "${process.env.DISPLAY}" does not answer. Name another one in DISPLAY, or set ZIDEZAREZI_HEADLESS=1 to use the program in a browser.`) : error
+        throw await isDisplayDead()
+          ? new Error(
+              `The display "${process.env.DISPLAY}" does not answer. Name another one in DISPLAY, or set ZIDEZAREZI_HEADLESS=1 to use the program in a browser.`,
+            )
+          : error
       }
     },
     takeInstanceLock: greeting => lock.take(process.argv.slice(2), greeting),

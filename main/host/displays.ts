@@ -50,7 +50,9 @@ async function listMonitors({ client, root, screen }: XServer): Promise<Monitor[
   const layout = await answer<unknown>(reply => client.require('randr', reply)).catch(() => undefined) as ScreenLayout | undefined
   if (!layout)
     return [whole]
-  const { outputs, config_timestamp: time } = await answer<{ outputs: number[], config_timestamp: number }>(reply => layout.GetScreenResourcesCurrent(root, reply))
+  const { outputs, config_timestamp: time } = await answer<{ outputs: number[], config_timestamp: number }>(reply =>
+    layout.GetScreenResourcesCurrent(root, reply),
+  )
   const primary = await answer<number>(reply => layout.GetOutputPrimary(root, reply))
   const monitors: Monitor[] = []
   for (const output of outputs) {
@@ -72,7 +74,8 @@ const MAC_SCRIPT = `
 const WINDOWS_SCRIPT = `
   Add-Type -AssemblyName System.Windows.Forms
   function Turn($r) { @{ x = $r.X; y = $r.Y; width = $r.Width; height = $r.Height } }
-  ConvertTo-Json -Depth 3 -InputObject @([System.Windows.Forms.Screen]::AllScreens | ForEach-Object { @{ area = Turn $_.Bounds; workArea = Turn $_.WorkingArea; isPrimary = $_.Primary } })`
+  $screens = [System.Windows.Forms.Screen]::AllScreens
+  ConvertTo-Json -Depth 3 -InputObject @($screens | ForEach-Object { @{ area = Turn $_.Bounds; workArea = Turn $_.WorkingArea; isPrimary = $_.Primary } })`
 
 /** Both tools count as the browser does, in points and not in pixels. */
 async function listWithSystemTools(platform: string): Promise<Display[]> {

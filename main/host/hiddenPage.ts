@@ -9,7 +9,10 @@ interface HiddenPageSurroundings {
 }
 
 /** A page of the outside web that nobody sees. It never gets the bridge. */
-export async function createHiddenPage({ userAgent, width = 800, height = 600 }: HiddenPageOptions, { openPage, canShow }: HiddenPageSurroundings): Promise<HiddenPage> {
+export async function createHiddenPage(
+  { userAgent, width = 800, height = 600 }: HiddenPageOptions,
+  { openPage, canShow }: HiddenPageSurroundings,
+): Promise<HiddenPage> {
   const open = async (isHidden: boolean) => {
     const opened = await openPage({ isHidden, width, height })
     // Without a window the browser calls itself a robot.

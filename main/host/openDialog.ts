@@ -54,7 +54,9 @@ function kdeDialog(options: OpenDialogOptions): SystemDialog {
   const args = [
     ...options.title ? ['--title', options.title] : [],
     ...picksSeveral(options) && !picksFolders(options) ? ['--multiple', '--separate-output'] : [],
-    ...picksFolders(options) ? ['--getexistingdirectory', '.'] : [options.saveAs ? '--getsavefilename' : '--getopenfilename', options.saveAs ?? '.', filters.join('|')],
+    ...picksFolders(options)
+      ? ['--getexistingdirectory', '.']
+      : [options.saveAs ? '--getsavefilename' : '--getopenfilename', options.saveAs ?? '.', filters.join('|')],
   ]
   return { command: 'kdialog', args, separator: '\n' }
 }
@@ -86,7 +88,9 @@ function windowsDialog(options: OpenDialogOptions): SystemDialog {
   const pickFiles = `$d = New-Object System.Windows.Forms.OpenFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.Multiselect = $env:DIALOG_SEVERAL -eq 'true'; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileNames`
   const pickNewFile = `$d = New-Object System.Windows.Forms.SaveFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.FileName = $env:DIALOG_FILE_NAME; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileName`
   return {
-    ...powerShell(`Add-Type -AssemblyName System.Windows.Forms; ${frontOwner}; ${options.saveAs ? pickNewFile : picksFolders(options) ? pickFolder : pickFiles}`),
+    ...powerShell(
+      `Add-Type -AssemblyName System.Windows.Forms; ${frontOwner}; ${options.saveAs ? pickNewFile : picksFolders(options) ? pickFolder : pickFiles}`,
+    ),
     env: {
       DIALOG_TITLE: options.title ?? '',
       DIALOG_FILTER: (options.filters ?? []).map(({ name, extensions }) => `${name.replaceAll('|', ' ')}|${patterns(extensions).join(';')}`).join('|'),

@@ -65,7 +65,16 @@ export function revealCommand(platform: string, path: string): CommandLine {
   if (platform === 'win32')
     return ['explorer', `/select,"${path}"`]
   const address = pathToFileURL(path).href.replaceAll(',', '%2C')
-  return ['dbus-send', '--session', '--print-reply', '--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1', 'org.freedesktop.FileManager1.ShowItems', `array:string:${address}`, 'string:']
+  return [
+    'dbus-send',
+    '--session',
+    '--print-reply',
+    '--dest=org.freedesktop.FileManager1',
+    '/org/freedesktop/FileManager1',
+    'org.freedesktop.FileManager1.ShowItems',
+    `array:string:${address}`,
+    'string:',
+  ]
 }
 
 export async function openAddress(address: string) {

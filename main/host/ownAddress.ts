@@ -22,5 +22,7 @@ export async function stayOnOwnAddress({ page, origin, openLink }: OwnAddressOpt
     if (leaves)
       openLink(request.url)
   })
-  await session.send('Fetch.enable', { patterns: patternsOutside(origin).map(urlPattern => ({ urlPattern, resourceType: 'Document' as const, requestStage: 'Request' as const })) })
+  await session.send('Fetch.enable', {
+    patterns: patternsOutside(origin).map(urlPattern => ({ urlPattern, resourceType: 'Document' as const, requestStage: 'Request' as const })),
+  })
 }

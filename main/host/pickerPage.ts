@@ -25,7 +25,15 @@ export async function showPickerPage(page: Page, options: OpenDialogOptions): Pr
         problem = error.message
         return []
       })
-      const choice = await page.evaluate(askForChoice, { title: options.title || pageTexts.open, folder, entries, picksFolders, picksSeveral, problem, texts: pageTexts })
+      const choice = await page.evaluate(askForChoice, {
+        title: options.title || pageTexts.open,
+        folder,
+        entries,
+        picksFolders,
+        picksSeveral,
+        problem,
+        texts: pageTexts,
+      })
       problem = ''
       if (choice.kind === 'cancel')
         return CANCELED

@@ -83,7 +83,8 @@ const REGION_HTML = `<!doctype html>
   body { margin: 0; overflow: hidden; cursor: crosshair; user-select: none }
   #screen { position: fixed; width: 100vw; height: 100vh; pointer-events: none }
   #region { position: fixed; inset: 0; box-sizing: border-box; outline: 1px solid #fff; box-shadow: 0 0 0 200vmax rgb(0 0 0 / .5); pointer-events: none }
-  #bar { position: fixed; bottom: 24px; left: 50%; translate: -50%; display: flex; align-items: center; gap: 8px; padding: 8px 8px 8px 16px; border-radius: 8px; background: #222; color: #eee; cursor: default }
+  #bar { position: fixed; bottom: 24px; left: 50%; translate: -50%; display: flex; align-items: center; gap: 8px;
+    padding: 8px 8px 8px 16px; border-radius: 8px; background: #222; color: #eee; cursor: default }
   button { font: inherit; padding: 4px 16px }
 </style>
 <img id="screen" alt="">

@@ -28,5 +28,10 @@ export function commandIn(folder = ownFolder, args = ownArguments()): string[] {
 
 /** Starts a command as soon as this process has ended. */
 export function relaunchAfterExit(command = commandIn()) {
-  spawn(process.execPath, ['--input-type=commonjs', '-e', WAIT_AND_START, '--', String(process.pid), ...command], { env: launchedWith, detached: true, stdio: 'ignore' }).unref()
+  spawn(process.execPath, ['--input-type=commonjs', '-e', WAIT_AND_START, '--', String(process.pid), ...command], {
+    env: launchedWith,
+    detached: true,
+    stdio: 'ignore',
+  })
+    .unref()
 }

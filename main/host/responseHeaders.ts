@@ -24,7 +24,12 @@ export async function watchResponseHeaders(session: CDPSession, uiOrigin: string
   session.on('Fetch.requestPaused', ({ requestId, request, responseStatusCode, responseStatusText, responseHeaders }) => {
     const changed = responseStatusCode ? rewrite(request.url, responseHeaders ?? []) : undefined
     const answer = changed
-      ? session.send('Fetch.continueResponse', { requestId, responseCode: responseStatusCode, responsePhrase: responseStatusText || undefined, responseHeaders: changed })
+      ? session.send('Fetch.continueResponse', {
+          requestId,
+          responseCode: responseStatusCode,
+          responsePhrase: responseStatusText || undefined,
+          responseHeaders: changed,
+        })
       : session.send('Fetch.continueRequest', { requestId })
     // Fails when the page has been closed, and its requests with it.
     answer.catch(() => {})

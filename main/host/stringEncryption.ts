@@ -84,7 +84,11 @@ export function createStringEncryption({ userDataPath, log, readKeyringKey = key
 /** A locked keyring asks the user for its password. Only callers that need the key wait for that. */
 async function keyFromKeyring(account: string, signal: AbortSignal): Promise<Buffer> {
   try {
-    const { stdout } = await promisify(execFile)(process.execPath, [join(import.meta.dirname, 'keyringKey.ts'), account], { signal, killSignal: 'SIGKILL', windowsHide: true })
+    const { stdout } = await promisify(execFile)(process.execPath, [join(import.meta.dirname, 'keyringKey.ts'), account], {
+      signal,
+      killSignal: 'SIGKILL',
+      windowsHide: true,
+    })
     return Buffer.from(stdout, 'base64')
   }
   catch (error) {

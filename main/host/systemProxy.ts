@@ -68,7 +68,9 @@ function isBypassed(hostname: string, rule: string): boolean {
 
 /** Nothing unless the user set proxies or a script: other desktops keep theirs in the environment. */
 export function parseGnomeSettings(output: string): ProxySettings | undefined {
-  const values = new Map<string, string>(Array.from(output.matchAll(/^org\.gnome\.system\.proxy(\S*) (\S+) (.*)$/gm), ([, section, key, value]) => [`${section}.${key}`, value!] as const))
+  const values = new Map<string, string>(
+    Array.from(output.matchAll(/^org\.gnome\.system\.proxy(\S*) (\S+) (.*)$/gm), ([, section, key, value]) => [`${section}.${key}`, value!] as const),
+  )
   const text = (key: string) => values.get(key)?.replaceAll('\'', '')
   if (text('.mode') === 'auto')
     return { script: text('.autoconfig-url'), bypass: [] }

@@ -7,7 +7,9 @@ import { foldersIn, knowledgeFolders } from './knowledgeFolders.ts'
 import { listStacks } from './stackRows.ts'
 
 /** Removes the copied sources of a deleted stack or workspace. Only the workspace's database knows those of stacks that were never composed. They lie under the name that the workspace had when they were copied. */
-export function createCopiesOfWorkspaces({ userDataPath, listDatabases, log }: { userDataPath: string, listDatabases: ListDatabases, log: Pick<ThreadLog, 'warn'> }) {
+export function createCopiesOfWorkspaces(
+  { userDataPath, listDatabases, log }: { userDataPath: string, listDatabases: ListDatabases, log: Pick<ThreadLog, 'warn'> },
+) {
   const { files, filesOf } = knowledgeFolders(userDataPath)
   /** The stacks of workspaces that are about to change or to be deleted. */
   const stacksOf = new Map<string, string[]>()

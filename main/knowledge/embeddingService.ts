@@ -8,8 +8,14 @@ import { createEmbeddingModels, modelsFolder } from './embeddingModels.ts'
 export type EmbeddingThreadFunctions = Pick<KnowledgeEmbeddingRequests, 'transformer:runTransformation'>
 
 /** Turns texts into vectors on the device. One model is held, the last that was asked for. */
-export function createService({ settings: { userDataPath }, log, notifyToWindow }: ThreadSurroundings<{ userDataPath: string }>): ThreadService<EmbeddingThreadFunctions> {
-  const ensureModel = createEmbeddingModels({ userDataPath, log, report: (modelId, progress) => notifyToWindow('transformer:downloadProgress', { modelId, progress }) })
+export function createService(
+  { settings: { userDataPath }, log, notifyToWindow }: ThreadSurroundings<{ userDataPath: string }>,
+): ThreadService<EmbeddingThreadFunctions> {
+  const ensureModel = createEmbeddingModels({
+    userDataPath,
+    log,
+    report: (modelId, progress) => notifyToWindow('transformer:downloadProgress', { modelId, progress }),
+  })
   let held: { modelId: string, extractor: Promise<FeatureExtractionPipeline> } | undefined
 
   async function load(modelId: string): Promise<FeatureExtractionPipeline> {

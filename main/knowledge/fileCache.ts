@@ -8,7 +8,9 @@ import { renamePatiently } from '#main/shell/system/files.ts'
 import { isPlainName, knowledgeFolders } from './knowledgeFolders.ts'
 import { ensureReadable, failureOf, SourceError } from './sourceFiles.ts'
 
-type Request<Name extends string> = `knowledgeStackV2:${Name}` extends infer Channel extends keyof KnowledgeSourceRequests ? Parameters<KnowledgeSourceRequests[Channel]>[0] : never
+type Request<Name extends string> = `knowledgeStackV2:${Name}` extends infer Channel extends keyof KnowledgeSourceRequests
+  ? Parameters<KnowledgeSourceRequests[Channel]>[0]
+  : never
 
 const COPY_BYTES = 1024 * 1024
 const done = { success: true } as const
@@ -85,7 +87,11 @@ export function createFileCache({ userDataPath, log, findCopy, copies }: FileCac
   const folders = knowledgeFolders(userDataPath)
 
   /** Any failure that has no code of its own gets this one. */
-  async function answer<T extends object>(code: SourceErrorCode, names: string[], work: () => Promise<T | void>): Promise<{ success: true } & T | SourceFailure> {
+  async function answer<T extends object>(
+    code: SourceErrorCode,
+    names: string[],
+    work: () => Promise<T | void>,
+  ): Promise<{ success: true } & T | SourceFailure> {
     try {
       if (!names.every(isPlainName))
         throw new SourceError('PATH_INVALID', 'An id is not a plain name')
@@ -103,9 +109,14 @@ export function createFileCache({ userDataPath, log, findCopy, copies }: FileCac
     join(folders.filesOf(workspaceSlug, knowledgeStackId), fitName(`${fileId}_${fileName}`))
   /** Titles of pages hold signs that Windows allows in no name. */
   const safeName = (fileName: string) => fileName.replace(/[/\\:*?"<>|]/g, '_')
-  const idsOf = ({ workspaceSlug, knowledgeStackId, fileId }: { workspaceSlug: string, knowledgeStackId: string, fileId: string }) => [workspaceSlug, knowledgeStackId, fileId]
+  const idsOf = ({ workspaceSlug, knowledgeStackId, fileId }: { workspaceSlug: string, knowledgeStackId: string, fileId: string }) => [
+    workspaceSlug,
+    knowledgeStackId,
+    fileId,
+  ]
   const folderIds = ({ workspaceSlug, knowledgeStackId, folderId }: Request<'readFolderManifest'>) => [workspaceSlug, knowledgeStackId, folderId]
-  const manifestPath = ({ workspaceSlug, knowledgeStackId, folderId }: Request<'readFolderManifest'>) => folders.manifest(workspaceSlug, knowledgeStackId, folderId)
+  const manifestPath = ({ workspaceSlug, knowledgeStackId, folderId }: Request<'readFolderManifest'>) =>
+    folders.manifest(workspaceSlug, knowledgeStackId, folderId)
 
   return {
     cacheFile: (caller: Caller, request: Request<'cacheFile'>) => answer('CACHE_FAILED', idsOf(request), async () => {
@@ -132,7 +143,11 @@ export function createFileCache({ userDataPath, log, findCopy, copies }: FileCac
     copyCachedFile: (request: Request<'copyCachedFile'>) => answer('COPY_FAILED', idsOf(request), async () => {
       const { fileId, fileName } = request
       const sourcePath = await findCopy(request.sourcePath)
-      await ensureReadable(sourcePath, { relative: 'Source path must be absolute', missing: 'Source file not found', denied: 'Permission denied to read the source file' })
+      await ensureReadable(sourcePath, {
+        relative: 'Source path must be absolute',
+        missing: 'Source file not found',
+        denied: 'Permission denied to read the source file',
+      })
       const storagePath = cachedPath(request, safeName(fileName) || `${fileId}.txt`)
       await replaceFile(storagePath, unfinished => copyFile(sourcePath, unfinished))
       return { storagePath }
@@ -162,8 +177,9 @@ export function createFileCache({ userDataPath, log, findCopy, copies }: FileCac
         throw error
       }),
     })),
-    writeFolderManifest: (request: Request<'writeFolderManifest'>) => answer('WRITE_FAILED', folderIds(request), () =>
-      replaceFile(manifestPath(request), unfinished => writeFile(unfinished, request.content))),
-    deleteFolderManifest: (request: Request<'deleteFolderManifest'>) => answer('DELETE_FAILED', folderIds(request), () => rm(manifestPath(request), { force: true })),
+    writeFolderManifest: (request: Request<'writeFolderManifest'>) =>
+      answer('WRITE_FAILED', folderIds(request), () => replaceFile(manifestPath(request), unfinished => writeFile(unfinished, request.content))),
+    deleteFolderManifest: (request: Request<'deleteFolderManifest'>) =>
+      answer('DELETE_FAILED', folderIds(request), () => rm(manifestPath(request), { force: true })),
   }
 }

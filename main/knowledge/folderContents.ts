@@ -15,7 +15,11 @@ const FILES_AT_ONCE = 32
 const WORKSPACE_FOLDERS = ['attachments', 'arriving', 'knowledge-stack-items']
 
 /** All files and folders below one, marked where rules leave them out. */
-export async function listFolderContents(folder: string, rules: string | undefined, { settings: { userDataPath }, log }: SourceSurroundings): Promise<FolderContentsNode[]> {
+export async function listFolderContents(
+  folder: string,
+  rules: string | undefined,
+  { settings: { userDataPath }, log }: SourceSurroundings,
+): Promise<FolderContentsNode[]> {
   if (!isAbsolute(folder))
     throw new Error('Folder path must be absolute')
   await access(folder, constants.R_OK).catch((error: NodeJS.ErrnoException) => {
@@ -29,8 +33,13 @@ export async function listFolderContents(folder: string, rules: string | undefin
     const isWorkspace = entries.some(({ name }) => name === WORKSPACE_MARKER_FILE_NAME)
     const isIgnored: IgnoreTest = (name, isFolder) => inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
     const nodes: FolderContentsNode[] = []
-    for (let start = 0; start < entries.length; start += FILES_AT_ONCE)
-      nodes.push(...await Promise.all(entries.slice(start, start + FILES_AT_ONCE).map(entry => entry.isFile() ? describeFile(entry, path, base, isIgnored) : undefined)) as FolderContentsNode[])
+    for (let start = 0; start < entries.length; start += FILES_AT_ONCE) {
+      nodes.push(
+        ...await Promise.all(
+          entries.slice(start, start + FILES_AT_ONCE).map(entry => entry.isFile() ? describeFile(entry, path, base, isIgnored) : undefined),
+        ) as FolderContentsNode[],
+      )
+    }
     for (const [index, entry] of entries.entries()) {
       if (entry.isFile())
         continue

@@ -10,7 +10,18 @@ export type IgnoreTest = (path: string, isFolder: boolean) => boolean
 const LOCK_FILES = ['~$*', '.~lock.*#']
 
 /** What systems keep at the top of a disk: most of it is closed to users, and one closed folder ends a listing. The rest is rubbish. */
-const DISK_FOLDERS = ['lost+found', '.Trash-*', '.Trashes', '.Spotlight-V100', '.fseventsd', '.DocumentRevisions-V100', '.TemporaryItems', '$RECYCLE.BIN', 'System Volume Information'].map(name => `/${name}/`)
+const DISK_FOLDERS = [
+  'lost+found',
+  '.Trash-*',
+  '.Trashes',
+  '.Spotlight-V100',
+  '.fseventsd',
+  '.DocumentRevisions-V100',
+  '.TemporaryItems',
+  '$RECYCLE.BIN',
+  'System Volume Information',
+]
+  .map(name => `/${name}/`)
 
 /** Programs for notes and synced folders keep deleted files and earlier versions in these, at any depth. */
 const FORMER_FILES = ['.trash/', '.stversions/', '.dropbox.cache/', '**/logseq/bak/', '**/logseq/.recycle/']

@@ -80,14 +80,31 @@ export function createKnowledgeArea({ userDataPath, listDatabases, host, createL
   const storeThread = { module: new URL('./storeService.ts', import.meta.url), log: createLog('KnowledgeStackSqliteVec') }
   const stores = createThread<StoreFunctions, StoreSettings>({ ...storeThread, settings: { userDataPath, writesStores: true } })
   const exporter = createRestingThread<StoreFunctions, StoreSettings>({ ...storeThread, settings: { userDataPath, writesStores: false }, restsAfterMs: 10_000 })
-  const sources = createThread<SourceThreadFunctions, { userDataPath: string }>({ module: new URL('./sourceService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
-  const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({ module: new URL('./embeddingService.ts', import.meta.url), settings: { userDataPath }, log, notifyToWindow })
+  const sources = createThread<SourceThreadFunctions, { userDataPath: string }>({
+    module: new URL('./sourceService.ts', import.meta.url),
+    settings: { userDataPath },
+    log,
+    notifyToWindow,
+  })
+  const embedding = createThread<EmbeddingThreadFunctions, { userDataPath: string }>({
+    module: new URL('./embeddingService.ts', import.meta.url),
+    settings: { userDataPath },
+    log,
+    notifyToWindow,
+  })
   const findCopy = createCopyFinder(userDataPath)
   const files = createSourceFiles({ log, findCopy })
   const copies = createCopiesOfWorkspaces({ userDataPath, listDatabases, log })
   const cache = createFileCache({ userDataPath, log, findCopy, copies })
   const classic = createClassicStacks({ userDataPath, listDatabases, log })
-  const archives = createStoreArchives({ arrivals: knowledgeFolders(userDataPath).arrivals, askStores: stores.ask, askExporter: exporter.ask, classic, notifyToWindow, log: createLog('KnowledgeStackExportV2') })
+  const archives = createStoreArchives({
+    arrivals: knowledgeFolders(userDataPath).arrivals,
+    askStores: stores.ask,
+    askExporter: exporter.ask,
+    classic,
+    notifyToWindow,
+    log: createLog('KnowledgeStackExportV2'),
+  })
 
   const storeHandlers = Object.fromEntries(STORE_OPERATIONS.map((operation) => {
     const channel = `knowledgeStackV2SqliteVec:${operation}` satisfies keyof KnowledgeStoreRequests

@@ -11,7 +11,9 @@ export const longestWords = (words: string[]): string[] => [...new Set(words)].s
 const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&&[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]]/gv, '')
 
 /** People type "m2", "14C" and "10^5" for "m²", "¹⁴C" and "10⁵", which the index takes for other words. */
-const raiseDigits = (term: string): string => term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
+function raiseDigits(term: string): string {
+  return term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
+}
 
 /** A word between quotation marks, so that nothing a user types is an operator. */
 const quote = (term: string): string => `"${term.replaceAll('"', '""')}"`

@@ -22,7 +22,10 @@ const TEXT_TYPES = ['text/', 'application/json', 'application/javascript', 'appl
 const CHUNK_BYTES = { least: 16 * 1024, usual: 256 * 1024, most: 1024 * 1024 }
 
 /** Refuses what is not an absolute path to something that can be read. */
-export async function ensureReadable(path: unknown, messages = { relative: 'File path must be absolute', missing: 'File not found at the specified path', denied: 'Permission denied to read the file' }): Promise<string> {
+export async function ensureReadable(
+  path: unknown,
+  messages = { relative: 'File path must be absolute', missing: 'File not found at the specified path', denied: 'Permission denied to read the file' },
+): Promise<string> {
   if (typeof path !== 'string' || !isAbsolute(path))
     throw new SourceError('PATH_INVALID', messages.relative)
   await access(path, constants.R_OK).catch(({ code, message }: NodeJS.ErrnoException) => {
@@ -111,5 +114,11 @@ export function createSourceFiles({ log, findCopy }: { log: ThreadLog, findCopy:
     return { success: true }
   }
 
-  return { fetchFile, fetchFileInfo: (path: string) => answer(async () => getInfo(await findCopy(path))), startStream, stopStream, stop: () => [...streams.keys()].forEach(stopStream) }
+  return {
+    fetchFile,
+    fetchFileInfo: (path: string) => answer(async () => getInfo(await findCopy(path))),
+    startStream,
+    stopStream,
+    stop: () => [...streams.keys()].forEach(stopStream),
+  }
 }

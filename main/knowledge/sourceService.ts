@@ -18,7 +18,8 @@ export function createService(surroundings: SourceSurroundings): ThreadService<S
     'knowledgeStackV2:startFileWatch': ({ knowledgeStackId, fileId, filePath }) => watches.startFile(knowledgeStackId, fileId, filePath),
     'knowledgeStackV2:stopFileWatch': ({ knowledgeStackId, fileId }) => watches.stopFile(knowledgeStackId, fileId).then(done),
     'knowledgeStackV2:stopAllFileWatches': id => watches.stopFiles(id).then(done),
-    'knowledgeStackV2:startFolderWatch': ({ knowledgeStackId, folderId, folderPath, ignoreRules }) => watches.startFolder(knowledgeStackId, folderId, folderPath, ignoreRules),
+    'knowledgeStackV2:startFolderWatch': ({ knowledgeStackId, folderId, folderPath, ignoreRules }) =>
+      watches.startFolder(knowledgeStackId, folderId, folderPath, ignoreRules),
     'knowledgeStackV2:stopFolderWatch': ({ knowledgeStackId, folderId }) => watches.stopFolder(knowledgeStackId, folderId).then(done),
     'knowledgeStackV2:stopAllFolderWatches': id => watches.stopFolders(id).then(done),
     'stopAllWatches': watches.stopAll,

@@ -104,16 +104,19 @@ export function createSourceWatches({ settings: { userDataPath }, log, notifyToW
     },
 
     async startFolder(knowledgeStackId: string, folderId: string, folder: string, rules?: string): Promise<WatchOutcome> {
-      const tell = (filePath: string, changeType: 'added' | 'changed' | 'deleted') => notifyToWindow('knowledgeStackV2:folderChanged', { knowledgeStackId, folderId, filePath, changeType })
+      const tell = (filePath: string, changeType: 'added' | 'changed' | 'deleted') =>
+        notifyToWindow('knowledgeStackV2:folderChanged', { knowledgeStackId, folderId, filePath, changeType })
       const isIgnored = createIgnore(rules)
       // The watcher asks once without `facts`, and again when it has them.
       const ignored = (path: string, facts?: Stats) => {
         const below = relative(folder, path).split(sep).join('/')
         // When the folder goes away, the watcher also asks about its parent folder.
         // Composing reads no links, and one may lead to the whole disk. The followed folder may be a link itself.
-        return below !== '' && !/^\.\.(?:\/|$)/.test(below) && (facts?.isSymbolicLink() || isIgnored(below, facts?.isDirectory() ?? false) || isOwnData(path, userDataPath))
+        return below !== '' && !/^\.\.(?:\/|$)/.test(below)
+          && (facts?.isSymbolicLink() || isIgnored(below, facts?.isDirectory() ?? false) || isOwnData(path, userDataPath))
       }
-      const followReturn = (awayDevice?: number) => awaitReturn(keyOf('folder', knowledgeStackId, folderId), folder, awayDevice, () => void begin().then(() => tell(folder, 'added')))
+      const followReturn = (awayDevice?: number) =>
+        awaitReturn(keyOf('folder', knowledgeStackId, folderId), folder, awayDevice, () => void begin().then(() => tell(folder, 'added')))
       const begin = () => start('folder', knowledgeStackId, folderId, folder, (device) => {
         if (device === undefined)
           followReturn()

@@ -135,12 +135,18 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
     const outputPath = join(folder, entryOf(record, metadata))
     if (kindOf(record, metadata) === 'pglite')
       return classic.exportStore(record.id, outputPath)
-    const result = await askExporter('exportStore', { knowledgeStackId: record.id, workspaceSlug: metadata.workspaceSlug || DEFAULT_WORKSPACE_SLUG, outputPath })
+    const result = await askExporter('exportStore', {
+      knowledgeStackId: record.id,
+      workspaceSlug: metadata.workspaceSlug || DEFAULT_WORKSPACE_SLUG,
+      outputPath,
+    })
     if (result.error)
       throw new Error(result.message)
   }
 
-  async function exportStack({ metadata, outputPath, exportId }: { metadata: KnowledgeStackExportMetadata, outputPath: string, exportId: string }): Promise<{ success: true } | { success: false, error: string }> {
+  async function exportStack(
+    { metadata, outputPath, exportId }: { metadata: KnowledgeStackExportMetadata, outputPath: string, exportId: string },
+  ): Promise<{ success: true } | { success: false, error: string }> {
     const report = (progress: Omit<KnowledgeStackExportProgress, 'exportId'>) => notifyToWindow('knowledgeStackV2:exportProgress', { exportId, ...progress })
     try {
       ensureGoesOn(exportId, 'Export')
@@ -250,7 +256,12 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
         return !knownStackIds?.includes(stack.knowledgeStackId) && classic.importStore(stack.knowledgeStackId, sourcePath, record.originalId ?? record.id)
       if (knownStackIds ? knownStackIds.includes(stack.knowledgeStackId) : await askStores('hasStore', stack))
         return false
-      await askExporter('adoptStore', { path: sourcePath, knowledgeStackId: stack.knowledgeStackId, carriedId: record.originalId ?? record.id, vectorDimensions: record.vectorInfo?.dimensions })
+      await askExporter('adoptStore', {
+        path: sourcePath,
+        knowledgeStackId: stack.knowledgeStackId,
+        carriedId: record.originalId ?? record.id,
+        vectorDimensions: record.vectorInfo?.dimensions,
+      })
       await askStores('restoreStore', { ...stack, sourcePath })
       return true
     }
@@ -260,7 +271,10 @@ export function createStoreArchives({ arrivals, askStores, askExporter, classic,
     const path = join(folder, 'metadata.json')
     if (!await isFile(path))
       throw new Error('The archive holds no metadata.json')
-    const metadata = JSON.parse(await readFile(path, 'utf8')) as { exportType?: string, data?: { knowledgeStack?: unknown, folder?: { knowledgeStacks?: unknown } } } | null
+    const metadata = JSON.parse(await readFile(path, 'utf8')) as {
+      exportType?: string
+      data?: { knowledgeStack?: unknown, folder?: { knowledgeStacks?: unknown } }
+    } | null
     const isSingle = metadata?.exportType === 'single'
     const records = isSingle ? [metadata.data?.knowledgeStack] : metadata?.data?.folder?.knowledgeStacks
     if (!Array.isArray(records) || !records.every(record => record && typeof record === 'object'))

@@ -27,7 +27,11 @@ export function parseRecord(text: unknown): Record<string, any> {
   }
 }
 
-export function upsertDocument(db: DatabaseSync, stackId: string, { itemId, documentType, documentMetadata = {}, ignored = false }: KnowledgeStackDocumentInput): string {
+export function upsertDocument(
+  db: DatabaseSync,
+  stackId: string,
+  { itemId, documentType, documentMetadata = {}, ignored = false }: KnowledgeStackDocumentInput,
+): string {
   const { id } = prepare(db, `
     INSERT INTO knowledgeStackDocuments (id, knowledgeStackId, itemId, documentType, metadata, ignored) VALUES (?, ?, ?, ?, ?, ?)
     ON CONFLICT (knowledgeStackId, itemId) DO UPDATE SET metadata = excluded.metadata, updatedAt = CURRENT_TIMESTAMP
@@ -39,9 +43,12 @@ const INSERT_VECTOR = 'INSERT INTO knowledgeStackVectors (rowid, embedding, chun
 
 /** Stores all chunks or none. A chunk's text for the keyword search and its vector get the number of its row. */
 export function insertChunks(db: DatabaseSync, stackId: string, documentId: string, chunks: KnowledgeStackChunkInput[]): void {
-  const chunkRow = prepare(db, `
+  const chunkRow = prepare(
+    db,
+    `
     INSERT INTO knowledgeStackChunks (id, documentId, chunkText, chunkOrder, startIndex, endIndex, originalStartIndex, originalEndIndex, overlapBefore, overlapAfter, metadata, scrubbedChunk)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  )
   const textRow = prepare(db, 'INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId) VALUES (?, ?, ?, ?, ?)')
   const vectorRow = prepare(db, INSERT_VECTOR)
   inTransaction(db, () => {
@@ -91,10 +98,14 @@ const VECTORS_AT_ONCE = 250
 
 /** The next texts of an item after the given place, with their vectors. */
 export function listVectors(db: DatabaseSync, stackId: string, itemId: string, after: number): KnowledgeStackChunkVector[] {
-  const rows = prepare(db, `
+  const rows = prepare(
+    db,
+    `
     SELECT chunkText, chunkOrder, embedding FROM knowledgeStackDocuments document
     CROSS JOIN knowledgeStackChunks chunk ON documentId = document.id CROSS JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid
-    WHERE document.knowledgeStackId = ? AND itemId = ? AND chunkOrder > ? ORDER BY chunkOrder LIMIT ?`).all(stackId, itemId, after, VECTORS_AT_ONCE) as { chunkText: string, chunkOrder: number, embedding: Uint8Array }[]
+    WHERE document.knowledgeStackId = ? AND itemId = ? AND chunkOrder > ? ORDER BY chunkOrder LIMIT ?`,
+  )
+    .all(stackId, itemId, after, VECTORS_AT_ONCE) as { chunkText: string, chunkOrder: number, embedding: Uint8Array }[]
   return rows.map(({ embedding, ...row }) => ({ ...row, vector: new Float32Array(new Uint8Array(embedding).buffer) }))
 }
 
@@ -131,9 +142,15 @@ export function replaceDocument(db: DatabaseSync, stackId: string, document: Kno
   })
 }
 
-export function updateDocument(db: DatabaseSync, stackId: string, itemId: string, change: { ignored: boolean } | { analytics: KnowledgeStackDocumentAnalytics }): void {
+export function updateDocument(
+  db: DatabaseSync,
+  stackId: string,
+  itemId: string,
+  change: { ignored: boolean } | { analytics: KnowledgeStackDocumentAnalytics },
+): void {
   const [column, value] = 'ignored' in change ? ['ignored', Number(Boolean(change.ignored))] : ['analytics', JSON.stringify(change.analytics ?? {})]
-  const { changes } = prepare(db, `UPDATE knowledgeStackDocuments SET ${column} = ?, updatedAt = CURRENT_TIMESTAMP WHERE knowledgeStackId = ? AND itemId = ?`).run(value!, stackId, itemId)
+  const { changes } = prepare(db, `UPDATE knowledgeStackDocuments SET ${column} = ?, updatedAt = CURRENT_TIMESTAMP WHERE knowledgeStackId = ? AND itemId = ?`)
+    .run(value!, stackId, itemId)
   if (!changes)
     throw new Error(`Document not found: knowledgeStackId=${stackId}, itemId=${itemId}`)
 }
@@ -170,7 +187,9 @@ export function forgetPaths(db: DatabaseSync): void {
   })
 }
 
-const documentOf = (row: Record<string, unknown> | undefined) => row ? { ...row, documentMetadata: parseRecord(row.metadata) } as KnowledgeStackDocumentRow : null
+function documentOf(row: Record<string, unknown> | undefined) {
+  return row ? { ...row, documentMetadata: parseRecord(row.metadata) } as KnowledgeStackDocumentRow : null
+}
 
 export const getDocument = (db: DatabaseSync, id: string) => documentOf(prepare(db, 'SELECT * FROM knowledgeStackDocuments WHERE id = ?').get(id))
 
@@ -188,9 +207,13 @@ const TITLES = ['fileName', 'noteTitle', 'youTubeTitle', 'webLinkTitle', 'conver
 export const byText = (first: string, second: string) => first < second ? -1 : Number(first > second)
 
 export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStackDocumentSummary[] {
-  const rows = prepare(db, `
+  const rows = prepare(
+    db,
+    `
     SELECT id, itemId, documentType, metadata, analytics, createdAt, updatedAt, (SELECT count(*) FROM knowledgeStackChunks WHERE documentId = document.id) AS totalChunks
-    FROM knowledgeStackDocuments document WHERE knowledgeStackId = ?`).all(stackId) as Record<string, any>[]
+    FROM knowledgeStackDocuments document WHERE knowledgeStackId = ?`,
+  )
+    .all(stackId) as Record<string, any>[]
   return rows
     .map(({ metadata, analytics, createdAt, updatedAt, ...row }) => ({
       ...row as Pick<KnowledgeStackDocumentSummary, 'id' | 'itemId' | 'documentType' | 'totalChunks'>,
@@ -207,10 +230,21 @@ export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStack
 }
 
 export function findDocumentsOfItems(db: DatabaseSync, stackId: string, itemIds: string[]): Map<string, KnowledgeStackDocumentInfo> {
-  const rows = prepare(db, 'SELECT itemId, id, ignored, analytics FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))').all(stackId, JSON.stringify(itemIds))
-  return new Map(rows.map(({ itemId, id, ignored, analytics }) => [itemId as string, { documentId: id as string, ignored: ignored === 1, gaps: parseRecord(analytics).gaps }]))
+  const rows = prepare(
+    db,
+    'SELECT itemId, id, ignored, analytics FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))',
+  )
+    .all(stackId, JSON.stringify(itemIds))
+  return new Map(
+    rows.map((
+      { itemId, id, ignored, analytics },
+    ) => [itemId as string, { documentId: id as string, ignored: ignored === 1, gaps: parseRecord(analytics).gaps }]),
+  )
 }
 
 export function listItemsOfFolder(db: DatabaseSync, stackId: string, sourceFolder: string): string[] {
-  return prepare(db, 'SELECT itemId, metadata FROM knowledgeStackDocuments WHERE knowledgeStackId = ?').all(stackId).filter(({ metadata }) => parseRecord(metadata).sourceFolder === sourceFolder).map(({ itemId }) => itemId as string)
+  return prepare(db, 'SELECT itemId, metadata FROM knowledgeStackDocuments WHERE knowledgeStackId = ?')
+    .all(stackId)
+    .filter(({ metadata }) => parseRecord(metadata).sourceFolder === sourceFolder)
+    .map(({ itemId }) => itemId as string)
 }

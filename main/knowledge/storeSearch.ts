@@ -31,7 +31,9 @@ function findIndexed(db: DatabaseSync, stackId: string, query: string, limit: nu
   const filter = hasOnly(db, stackId, true)
     ? ''
     : 'AND knowledgeStackId = :stackId AND documentId IN (SELECT id FROM knowledgeStackDocuments WHERE knowledgeStackId = :stackId AND ignored = 0)'
-  const found = db.prepare(`SELECT rowid AS row, -rank AS score FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} ORDER BY rank LIMIT :limit`)
+  const found = db.prepare(
+    `SELECT rowid AS row, -rank AS score FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query ${filter} ORDER BY rank LIMIT :limit`,
+  )
   return found.all({ query, limit, ...filter && { stackId } }) as unknown as Candidate[]
 }
 
@@ -78,14 +80,18 @@ function findByNumbers(db: DatabaseSync, stackId: string, text: string): Candida
     return []
   const numbers = toWordQueries(text.split(/\s+/).filter(word => /\p{N}/u.test(word)).join(' '))
   const total = Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total)
-  const holding = db.prepare(`SELECT count(*) AS count FROM (SELECT 1 FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH ? LIMIT ${COMMON_COUNT})`)
+  const holding = db.prepare(
+    `SELECT count(*) AS count FROM (SELECT 1 FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH ? LIMIT ${COMMON_COUNT})`,
+  )
   const rare = numbers.filter(number => Number(holding.get(number)!.count) < Math.min(COMMON_COUNT, Math.max(2, total / COMMON_SHARE)))
   return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, MOST_NUMBERED_HITS) : []
 }
 
 function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number): Candidate[] {
   const filter = hasOnly(db, stackId, false) ? '' : 'AND knowledgeStackId = :stackId'
-  const found = db.prepare(`SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit ${filter} ORDER BY distance`)
+  const found = db.prepare(
+    `SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit ${filter} ORDER BY distance`,
+  )
   return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
 }
 
@@ -134,7 +140,11 @@ function createRarity(db: DatabaseSync): (word: string) => number {
 }
 
 /** The order stays as the search has found it. */
-function withSimilarity(db: DatabaseSync, hits: Hit[], { queryText = '', queryEmbedding, ordinaryLikeness }: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
+function withSimilarity(
+  db: DatabaseSync,
+  hits: Hit[],
+  { queryText = '', queryEmbedding, ordinaryLikeness }: KnowledgeStackSearchRequest,
+): KnowledgeStackSearchResult[] {
   const shareWords = createWordShare(queryText, createRarity(db))
   const compare = queryEmbedding && db.prepare(`
     SELECT 1 - vec_distance_cosine(embedding, ?) AS cosine

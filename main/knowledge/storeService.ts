@@ -228,23 +228,28 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     'knowledgeStackV2SqliteVec:updateScrubbedChunk': function (request) {
       storeOf(request).prepare('UPDATE knowledgeStackChunks SET scrubbedChunk = ? WHERE id = ?').run(request.scrubbedChunk, request.chunkId)
     },
-    'knowledgeStackV2SqliteVec:updateDocumentIgnored': request => updateDocument(storeOf(request), request.knowledgeStackId, request.itemId, { ignored: request.ignored }),
-    'knowledgeStackV2SqliteVec:updateDocumentAnalytics': request => updateDocument(storeOf(request), request.knowledgeStackId, request.itemId, { analytics: request.analytics }),
+    'knowledgeStackV2SqliteVec:updateDocumentIgnored': request =>
+      updateDocument(storeOf(request), request.knowledgeStackId, request.itemId, { ignored: request.ignored }),
+    'knowledgeStackV2SqliteVec:updateDocumentAnalytics': request =>
+      updateDocument(storeOf(request), request.knowledgeStackId, request.itemId, { analytics: request.analytics }),
     'knowledgeStackV2SqliteVec:updateDocumentItemIds': request => ({
       success: true,
       updatedCount: request.itemMappings.length === 0 ? 0 : updateItemIds(storeOf(request), request.knowledgeStackId, request.itemMappings),
     }),
-    'knowledgeStackV2SqliteVec:updateKnowledgeStackIdReferences': request => updateStackId(storeOf(request), request.oldKnowledgeStackId, request.newKnowledgeStackId),
+    'knowledgeStackV2SqliteVec:updateKnowledgeStackIdReferences': request =>
+      updateStackId(storeOf(request), request.oldKnowledgeStackId, request.newKnowledgeStackId),
 
     'knowledgeStackV2SqliteVec:getDocumentById': request => getDocument(storeOf(request), request.documentId),
     'knowledgeStackV2SqliteVec:findDocumentByItemId': request => findDocument(storeOf(request), request.knowledgeStackId, request.itemId),
-    'knowledgeStackV2SqliteVec:getDocumentInfoByItemIds': request => request.itemIds.length === 0
-      ? new Map()
-      : findDocumentsOfItems(storeOf(request), request.knowledgeStackId, request.itemIds),
+    'knowledgeStackV2SqliteVec:getDocumentInfoByItemIds': request =>
+      request.itemIds.length === 0
+        ? new Map()
+        : findDocumentsOfItems(storeOf(request), request.knowledgeStackId, request.itemIds),
     'knowledgeStackV2SqliteVec:getKnowledgeStackDocuments': documentsOf,
     'packDocuments': request => packValue(documentsOf(request)),
     'knowledgeStackV2SqliteVec:getVectorsOfItem': request => listVectors(storeOf(request), request.knowledgeStackId, request.itemId, request.after),
-    'knowledgeStackV2SqliteVec:getDocumentItemIdsBySourceFolder': request => listItemsOfFolder(storeOf(request), request.knowledgeStackId, request.sourceFolder),
+    'knowledgeStackV2SqliteVec:getDocumentItemIdsBySourceFolder': request =>
+      listItemsOfFolder(storeOf(request), request.knowledgeStackId, request.sourceFolder),
     'knowledgeStackV2SqliteVec:getChunkCountForItemId': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId).totalChunks,
     'knowledgeStackV2SqliteVec:getChunkById': request => getChunk(storeOf(request), request.chunkId),
 
@@ -257,9 +262,10 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     'knowledgeStackV2SqliteVec:getStitchableItems': request => listStitchableItems(storeOf(request), request.knowledgeStackId),
     'knowledgeStackV2SqliteVec:getChunkStatsForFile': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId),
     'knowledgeStackV2SqliteVec:getPiiAnalytics': request => getPiiAnalytics(storeOf(request), request.knowledgeStackId),
-    'knowledgeStackV2SqliteVec:getUniqueDocumentInfoFromChunkIds': request => request.chunkIds.length === 0
-      ? []
-      : listDocumentsOfChunks(storeOf(request), request.knowledgeStackId, request.chunkIds),
+    'knowledgeStackV2SqliteVec:getUniqueDocumentInfoFromChunkIds': request =>
+      request.chunkIds.length === 0
+        ? []
+        : listDocumentsOfChunks(storeOf(request), request.knowledgeStackId, request.chunkIds),
     'knowledgeStackV2SqliteVec:getKnowledgeStackAnalytics': request => getStackAnalytics(storeOf(request), request.knowledgeStackId),
 
     'exportStore': request => copy(pathOf(request), request.outputPath, 'EXPORT_FAILED', cleanExport),

@@ -49,8 +49,11 @@ export function listChunks(db: DatabaseSync, stackId: string, itemId: string, pa
   const rows = db.prepare(`
     SELECT chunk.id AS chunkId, chunkText, chunkOrder, startIndex, endIndex, originalStartIndex, originalEndIndex, overlapBefore, overlapAfter, chunk.metadata, scrubbedChunk
     FROM knowledgeStackDocuments document JOIN knowledgeStackChunks chunk ON documentId = document.id
-    WHERE knowledgeStackId = ? AND itemId = ? ORDER BY chunkOrder LIMIT ? OFFSET ?`).all(stackId, itemId, page.size, page.offset) as Record<string, any>[]
-  return rows.map(row => ({ ...row, hasOverlapBefore: row.overlapBefore > 0, hasOverlapAfter: row.overlapAfter > 0, metadata: parseRecord(row.metadata) }) as ChunkWithOverlapInfo)
+    WHERE knowledgeStackId = ? AND itemId = ? ORDER BY chunkOrder LIMIT ? OFFSET ?`)
+    .all(stackId, itemId, page.size, page.offset) as Record<string, any>[]
+  return rows.map(row =>
+    ({ ...row, hasOverlapBefore: row.overlapBefore > 0, hasOverlapAfter: row.overlapAfter > 0, metadata: parseRecord(row.metadata) }) as ChunkWithOverlapInfo,
+  )
 }
 
 export function getChunkStats(db: DatabaseSync, stackId: string, itemId: string): KnowledgeStackChunkStats {
@@ -94,7 +97,10 @@ export function getStackAnalytics(db: DatabaseSync, stackId: string): KnowledgeS
   const documents = db.prepare('SELECT documentType, analytics FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND analytics IS NOT NULL').all(stackId)
   if (documents.length === 0)
     return null
-  const notes = documents.map(({ documentType, analytics }) => ({ list: LISTS[documentType as keyof typeof LISTS] ?? 'files', ...parseRecord(analytics) })) as Note[]
+  const notes = documents.map(({ documentType, analytics }) => ({
+    list: LISTS[documentType as keyof typeof LISTS] ?? 'files',
+    ...parseRecord(analytics),
+  })) as Note[]
   const total = (part: 'counts' | 'timings', name: string) => notes.reduce((sum, note) => sum + (Number(note[part]?.[name]) || 0), 0)
   const breakdown: KnowledgeStackAnalytics['breakdown'] = {}
   for (const { list, counts } of notes) {

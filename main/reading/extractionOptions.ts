@@ -26,7 +26,10 @@ export function normalizeDefuddleFetchOptions(given: WebExtractionOptions = {}):
   const { contentSelector: _, includeReplies, ...switches } = DEFAULT_DEFUDDLE_FETCH_OPTIONS
   const selector = typeof given.contentSelector === 'string' && given.contentSelector.trim()
   return {
-    ...Object.fromEntries(Object.entries(switches).map(([name, usual]) => [name, words.get(toWord(given[name as Switch])) ?? usual])) as Record<Switch, boolean>,
+    ...Object.fromEntries(Object.entries(switches).map(([name, usual]) => [name, words.get(toWord(given[name as Switch])) ?? usual])) as Record<
+      Switch,
+      boolean
+    >,
     includeReplies: replyWords.get(toWord(given.includeReplies)) ?? includeReplies,
     ...selector && { contentSelector: selector },
   }

@@ -81,4 +81,6 @@ export function createReaderThreads({ log, count = 3, timeLimitMs = 60_000, rest
 
 export type ReaderThreads = ReturnType<typeof createReaderThreads>
 
-const rejectWhenAborted = (signal: AbortSignal) => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
+function rejectWhenAborted(signal: AbortSignal) {
+  return new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
+}

@@ -7,7 +7,11 @@ import { addressOf } from '#shared/addresses.ts'
 import { chooseCaptions, readCaptions } from './transcript.ts'
 
 /** What the video service itself says. */
-export type VideoFacts = Pick<YouTubeInfo, 'id' | 'duration_in_seconds' | 'channel' | 'author'> & { title?: string, thumbnail?: string, transcript: TranscriptSegment[] }
+export type VideoFacts = Pick<YouTubeInfo, 'id' | 'duration_in_seconds' | 'channel' | 'author'> & {
+  title?: string
+  thumbnail?: string
+  transcript: TranscriptSegment[]
+}
 
 Log.setLevel(Log.Level.NONE)
 

@@ -55,7 +55,11 @@ export async function getWebContentInfo(request: WebContentRequest, surroundings
 }
 
 /** The readable part of a page with its preview picture; fails when there is none to be had. */
-export async function fetchWithDefuddle(address: string, { contentFormat, defuddleOptions, takesFiles }: Omit<WebContentRequest, 'url'>, { readers, log, signal }: ReadingSurroundings): Promise<ReadPage> {
+export async function fetchWithDefuddle(
+  address: string,
+  { contentFormat, defuddleOptions, takesFiles }: Omit<WebContentRequest, 'url'>,
+  { readers, log, signal }: ReadingSurroundings,
+): Promise<ReadPage> {
   const url = normalizeWebContentUrl(address)
   log.info(`Reading a page of ${new URL(url).host}`)
   const { response, address: foundAt } = await fetchFromWeb(url, { signal })
@@ -84,7 +88,10 @@ async function readBody(response: Response, limit: number): Promise<Uint8Array> 
 }
 
 /** The picture as a data URL, so that it shows without asking its site again; nothing when it cannot be fetched. */
-async function fetchImageDataUrl(address: string, { namedBy, log, signal }: { namedBy: string, log: ReadingLog, signal: AbortSignal }): Promise<string | undefined> {
+async function fetchImageDataUrl(
+  address: string,
+  { namedBy, log, signal }: { namedBy: string, log: ReadingLog, signal: AbortSignal },
+): Promise<string | undefined> {
   try {
     const { response } = await fetchFromWeb(normalizeWebContentUrl(address), { signal, namedBy })
     const contentType = response.headers.get('content-type')?.split(';')[0]!.trim().toLowerCase() ?? ''

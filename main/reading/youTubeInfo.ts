@@ -57,12 +57,21 @@ export async function getYouTubeInfo({ vid }: { vid?: string }, surroundings: Vi
   if (!title)
     return { status: 502, message: 'Failed to fetch YouTube video information.' }
   log.info(`The video ${id} has ${transcript.length} transcript segments`)
-  return { status: 200, id, title, ...facts, thumbnail_url: thumbnail || `${addressOf('youTubePictures')}/vi/${encodeURIComponent(id)}/hqdefault.jpg`, transcript }
+  return {
+    status: 200,
+    id,
+    title,
+    ...facts,
+    thumbnail_url: thumbnail || `${addressOf('youTubePictures')}/vi/${encodeURIComponent(id)}/hqdefault.jpg`,
+    transcript,
+  }
 }
 
 async function fetchYouTubeOEmbedInfo(videoId: string, signal: AbortSignal): Promise<OEmbedInfo> {
   const query = new URLSearchParams({ url: watchPageOf(videoId), format: 'json' })
-  const response = await outsideFetch(`${addressOf('youTube')}/oembed?${query}`, { signal: AbortSignal.any([signal, AbortSignal.timeout(YOUTUBE_FETCH_TIMEOUT_MS)]) })
+  const response = await outsideFetch(`${addressOf('youTube')}/oembed?${query}`, {
+    signal: AbortSignal.any([signal, AbortSignal.timeout(YOUTUBE_FETCH_TIMEOUT_MS)]),
+  })
   if (!response.ok)
     throw new Error(`YouTube oEmbed request failed: ${response.status} ${response.statusText}`)
   return await response.json() as OEmbedInfo

@@ -56,7 +56,10 @@ export function createGlobalShortcutArea({ shortcuts, store, log, toggleWindow }
       log.error(`Failed to register global shortcut: ${accelerator}`)
       if (previous)
         await take(previous)
-      return { success: false, error: outcome === 'taken' ? 'Shortcut already in use by another application' : 'This system cannot give the program such a shortcut' }
+      return {
+        success: false,
+        error: outcome === 'taken' ? 'Shortcut already in use by another application' : 'This system cannot give the program such a shortcut',
+      }
     }
     store.set(STORE_KEY, accelerator)
     log.info(`Global shortcut updated to: ${accelerator}`)

@@ -134,7 +134,12 @@ function withBridgeScript(page: UiAnswer['body']): string {
 }
 
 async function sendFile({ path, signal }: { path: string, signal: AbortSignal }, response: ServerResponse): Promise<void> {
-  response.writeHead(200, { 'Content-Type': 'application/octet-stream', 'Content-Length': (await stat(path)).size, 'Cache-Control': 'no-store', 'Cross-Origin-Resource-Policy': 'same-origin' })
+  response.writeHead(200, {
+    'Content-Type': 'application/octet-stream',
+    'Content-Length': (await stat(path)).size,
+    'Cache-Control': 'no-store',
+    'Cross-Origin-Resource-Policy': 'same-origin',
+  })
   await pipeline(createReadStream(path), response, { signal })
 }
 

@@ -52,9 +52,36 @@ export function buildMenuTemplate({ isMac, isDev, name }: MenuOptions): MenuTemp
   }
   const speech: MenuItem = { kind: 'submenu', label: 'Speech', items: [role('startSpeaking'), role('stopSpeaking')] }
   return [
-    { label: name, items: [role('about'), separator, role('services'), separator, role('hide', 'Cmd+H'), role('hideothers', 'Cmd+Shift+H'), separator, role('quit', 'Cmd+Q')] },
+    {
+      label: name,
+      items: [
+        role('about'),
+        separator,
+        role('services'),
+        separator,
+        role('hide', 'Cmd+H'),
+        role('hideothers', 'Cmd+Shift+H'),
+        separator,
+        role('quit', 'Cmd+Q'),
+      ],
+    },
     { label: 'File', items: [role('close', 'Cmd+Shift+W')] },
-    { label: 'Edit', items: [role('undo'), role('redo'), separator, role('cut'), role('copy'), role('paste'), role('pasteAndMatchStyle'), role('delete'), role('selectAll'), separator, speech] },
+    {
+      label: 'Edit',
+      items: [
+        role('undo'),
+        role('redo'),
+        separator,
+        role('cut'),
+        role('copy'),
+        role('paste'),
+        role('pasteAndMatchStyle'),
+        role('delete'),
+        role('selectAll'),
+        separator,
+        speech,
+      ],
+    },
     { label: 'View', items: view },
     { label: 'Window', items: [role('minimize'), role('zoom'), separator, role('front'), separator] },
     ...help,

@@ -29,7 +29,9 @@ interface ProxySettings {
 
 let known: { ways: Ways, settings: ProxySettings } | undefined
 
-export const isSilenceError = (error: unknown) => ['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '')
+export function isSilenceError(error: unknown) {
+  return ['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'].includes((error as NodeJS.ErrnoException | undefined)?.code ?? '')
+}
 
 /** This machine's own services are never behind the proxy. */
 const OWN_ADDRESSES = ['localhost', '127.0.0.0/8', '::1']
@@ -105,7 +107,9 @@ export async function outsideFetch(address: string, { namedBy, ...init }: Outsid
 /** Headers that any server may get. Keys go by many names, so all others are left out. */
 const FOR_ANYBODY = /^(?:accept|content|if|sec|mcp|x-amz|x-ms)\b|^(?:user-agent|range|cache-control|pragma|last-event-id)$/i
 
-const withoutKeys = (headers: Dispatcher.DispatchOptions['headers']) => Object.fromEntries(Object.entries(headers ?? {}).filter(([name]) => FOR_ANYBODY.test(name)))
+function withoutKeys(headers: Dispatcher.DispatchOptions['headers']) {
+  return Object.fromEntries(Object.entries(headers ?? {}).filter(([name]) => FOR_ANYBODY.test(name)))
+}
 
 /** The client asks it for each step of a request, so also for each redirect. */
 function keepOutsidersOut({ open, outwards }: Ways, namedBy: string | undefined): Dispatcher {
@@ -147,7 +151,10 @@ export async function assertMayLead(leader: string, next: string): Promise<boole
 }
 
 /** Gives the body as the server sent it, where `fetch` would unpack it. Follows no redirects. */
-export async function outsideRequest(address: string, options: Pick<Dispatcher.RequestOptions, 'headers' | 'signal' | 'headersTimeout' | 'bodyTimeout'>): Promise<Dispatcher.ResponseData> {
+export async function outsideRequest(
+  address: string,
+  options: Pick<Dispatcher.RequestOptions, 'headers' | 'signal' | 'headersTimeout' | 'bodyTimeout'>,
+): Promise<Dispatcher.ResponseData> {
   const { request, ways } = await loadClient()
   return request(address, { dispatcher: ways.open, ...options })
 }

@@ -5,7 +5,15 @@ import { BlockList, isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 
 const ownNetwork = new BlockList()
-for (const [start, length] of [['0.0.0.0', 8], ['10.0.0.0', 8], ['100.64.0.0', 10], ['127.0.0.0', 8], ['169.254.0.0', 16], ['172.16.0.0', 12], ['192.168.0.0', 16]] as const)
+for (const [start, length] of [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.168.0.0', 16],
+] as const)
   ownNetwork.addSubnet(start, length)
 for (const [start, length] of [['::', 127], ['fc00::', 7], ['fe80::', 10]] as const)
   ownNetwork.addSubnet(start, length, 'ipv6')

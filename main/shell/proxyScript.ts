@@ -29,7 +29,14 @@ interface LoadedScript {
 
 let kept: LoadedScript | undefined
 
-const newThread = () => createRestingThread<ProxyScriptFunctions>({ module: new URL('./proxyScriptService.ts', import.meta.url), settings: undefined, log: console, restsAfterMs: KEPT_MS })
+function newThread() {
+  return createRestingThread<ProxyScriptFunctions>({
+    module: new URL('./proxyScriptService.ts', import.meta.url),
+    settings: undefined,
+    log: console,
+    restsAfterMs: KEPT_MS,
+  })
+}
 let thread = newThread()
 
 /** What the script by which a company chooses its proxies says of an address, such as "PROXY host:port; DIRECT". */

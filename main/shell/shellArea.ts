@@ -46,7 +46,10 @@ export function createShellArea({ store, log, window, notifyToWindow, openLink, 
       notifyToWindow('spellcheckSettingChanged', { enabled })
       return { success: true }
     },
-    'window:getSwitches': () => ({ isWebSecurityDisabled: store.get('webSecurityDisabled', false), isSpellcheckEnabled: !store.get('spellcheckDisabled', false) }),
+    'window:getSwitches': () => ({
+      isWebSecurityDisabled: store.get('webSecurityDisabled', false),
+      isSpellcheckEnabled: !store.get('spellcheckDisabled', false),
+    }),
     'window:getAlwaysOnTop': () => window.current()?.isAlwaysOnTop() ?? store.get('windowAlwaysOnTop', false),
     'window:setAlwaysOnTop': async function (setting) {
       const enabled = setting?.enabled === true

@@ -24,7 +24,9 @@ async function downloadFile(address: string, path: string): Promise<void> {
 /** Answers what went wrong, but only when no file is on its way any more. */
 export async function downloadSkill({ source, files, folder }: { source: RepoSkillSource, files: string[], folder: string }): Promise<string | undefined> {
   const limit = pLimit(FILES_AT_ONCE)
-  const downloads = await Promise.allSettled(files.map(file => limit(() => downloadFile(buildRawGitHubUrl({ ...source, path: `${source.repoPath}/${file}` }), join(folder, file)))))
+  const downloads = await Promise.allSettled(
+    files.map(file => limit(() => downloadFile(buildRawGitHubUrl({ ...source, path: `${source.repoPath}/${file}` }), join(folder, file)))),
+  )
   const failures = downloads.flatMap((download, index) => download.status === 'rejected' ? [`${files[index]} -> ${(download.reason as Error).message}`] : [])
   return failures.length ? `${failures.length} file(s). ${failures.slice(0, NAMED_FAILURES).join('; ')}` : undefined
 }

@@ -30,7 +30,15 @@ export function createSkillInstaller({ folders, log }: { folders: SkillFolders, 
     const repoPath = normalizeRepoPath(request.repoPath)
     const files = normalizeRepoFiles(request.files)
     const repoId = `${repoOwner}/${repoName}`
-    const source: RepoSkillSource = { type: 'github-repo', repoId, repoOwner, repoName, repoPath, repoSkillId: buildRepoSkillId(repoId, repoPath), defaultBranch }
+    const source: RepoSkillSource = {
+      type: 'github-repo',
+      repoId,
+      repoOwner,
+      repoName,
+      repoPath,
+      repoSkillId: buildRepoSkillId(repoId, repoPath),
+      defaultBranch,
+    }
     if (!files.includes(SKILL_FILE))
       throw new Error(`[skills] Invalid files list for "${skillId}": missing ${SKILL_FILE}`)
 

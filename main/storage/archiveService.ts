@@ -189,7 +189,11 @@ export function createService({ log }: ThreadSurroundings): ThreadService<Archiv
 async function* filesOf(folders: PackedFolder[], signal: AbortSignal, onUnreadable: (path: string) => void): AsyncGenerator<ZipSource> {
   for (const { name, folder, isShared } of folders) {
     const isOwn = !name.includes('/')
-    for await (const file of listFiles(folder, `${name}/`, signal, { followsLinks: isOwn, keepsLinks: !isOwn, onUnreadable: isOwn ? undefined : onUnreadable })) {
+    for await (const file of listFiles(folder, `${name}/`, signal, {
+      followsLinks: isOwn,
+      keepsLinks: !isOwn,
+      onUnreadable: isOwn ? undefined : onUnreadable,
+    })) {
       if (!isShared || !PUT_ASIDE.test(file.name))
         yield file
     }

@@ -21,7 +21,11 @@ export function createReaderPool(timeout = 0) {
  * Opens a database at its first use and closes it when nobody has asked for a while: an open file keeps its disk from being ejected.
  * SQLite itself would go on with a file that was deleted or replaced, and make a new one after a pause.
  */
-export function createConnectionPool(open: (path: string) => DatabaseSync, beforeClose = (_db: DatabaseSync, _path: string, _hasGone: boolean): void => {}, onReplaced = (): void => {}) {
+export function createConnectionPool(
+  open: (path: string) => DatabaseSync,
+  beforeClose = (_db: DatabaseSync, _path: string, _hasGone: boolean): void => {},
+  onReplaced = (): void => {},
+) {
   const connections = new Map<string, { db: DatabaseSync, usedAt: number }>()
   const files = new Map<string, { id: number | undefined, checkedAt: number }>()
   let timer: NodeJS.Timeout | undefined

@@ -5,7 +5,9 @@ import { dirname, join, resolve } from 'node:path'
 /** The folder itself and what lies in it. */
 async function findLinks(folder: string): Promise<{ path: string, target: string }[]> {
   const names = await readdir(folder).catch(() => [])
-  const links = await Promise.all([folder, ...names.map(name => join(folder, name))].map(path => readlink(path).then(target => [{ path, target: resolve(dirname(path), target) }], () => [])))
+  const links = await Promise.all(
+    [folder, ...names.map(name => join(folder, name))].map(path => readlink(path).then(target => [{ path, target: resolve(dirname(path), target) }], () => [])),
+  )
   return links.flat()
 }
 

@@ -73,7 +73,9 @@ export function createLostWorkspaces({ userDataPath, storageRoot, locations, dat
         // Of what all workspaces share, only the missing comes.
         const shared = to ? undefined : area.sharedFolder?.(name)
         const entries = shared && existsSync(from) ? await listArrivals(from) : []
-        copies.push(...entries.map(entry => ({ from: join(from, entry), to: join(shared!, entry), verbatimSymlinks: true })).filter(({ to }) => !existsSync(to)))
+        copies.push(
+          ...entries.map(entry => ({ from: join(from, entry), to: join(shared!, entry), verbatimSymlinks: true })).filter(({ to }) => !existsSync(to)),
+        )
       }
     }
     // Links among the attachments go on leading to the old folder: one to the old database must not lead to the new one.

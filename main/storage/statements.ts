@@ -73,7 +73,12 @@ function readUntil(deadline: number, rows: Iterable<unknown>): unknown[] {
   return read
 }
 
-function runPrepared({ statement, returnsData }: PreparedStatement, values: SQLInputValue[], method: StatementMethod, deadline?: number): NativeStatementResult {
+function runPrepared(
+  { statement, returnsData }: PreparedStatement,
+  values: SQLInputValue[],
+  method: StatementMethod,
+  deadline?: number,
+): NativeStatementResult {
   if (method === 'run')
     return execute(statement, values)
   if (!returnsData && method === 'get')

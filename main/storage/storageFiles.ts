@@ -26,7 +26,10 @@ interface StorageFilesOptions {
 }
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
-export function createStorageFiles({ locations, closeWorkspace, removeFolder, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log, platform = process.platform }: StorageFilesOptions) {
+export function createStorageFiles(
+  { locations, closeWorkspace, removeFolder, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log, platform = process.platform }:
+  StorageFilesOptions,
+) {
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {
@@ -163,7 +166,9 @@ export function createStorageFiles({ locations, closeWorkspace, removeFolder, re
   return { exists, read, write, copy, list, remove, move, createFolder: (path: string) => mkdir(resolvePath(path), { recursive: true }) }
 }
 
-const measure = (path: string): Promise<Pick<NativeStorageEntry, 'size' | 'lastModified'>> => stat(path).then(({ size, mtimeMs }) => ({ size, lastModified: mtimeMs }), () => ({}))
+function measure(path: string): Promise<Pick<NativeStorageEntry, 'size' | 'lastModified'>> {
+  return stat(path).then(({ size, mtimeMs }) => ({ size, lastModified: mtimeMs }), () => ({}))
+}
 
 /** As far as can be known: a disk may be away, or silent. */
 export async function holdsWorkspace(folder: string): Promise<boolean> {

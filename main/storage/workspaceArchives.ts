@@ -35,13 +35,24 @@ const RESTS_AFTER_MS = 60_000
 
 /** Workspaces on their way in and out of archives. */
 export function createWorkspaceArchives({ userDataPath, storageRoot, locations, databases, replaceAll, uploads, areas, log }: WorkspaceArchivesOptions) {
-  const thread = createRestingThread<ArchiveFunctions>({ module: new URL('./archiveService.ts', import.meta.url), settings: undefined, log, restsAfterMs: RESTS_AFTER_MS })
+  const thread = createRestingThread<ArchiveFunctions>({
+    module: new URL('./archiveService.ts', import.meta.url),
+    settings: undefined,
+    log,
+    restsAfterMs: RESTS_AFTER_MS,
+  })
   const root = join(storageRoot, 'archives')
   const downloads = new Map<string, Download & { unreadable: string[] }>()
 
   function pathsOf(id: string) {
     const folder = join(root, normalizeWorkspaceSlug(id))
-    return { folder, archive: join(folder, 'archive.zip'), added: join(folder, 'added'), unpacked: join(folder, 'unpacked'), elsewhere: join(folder, ELSEWHERE) }
+    return {
+      folder,
+      archive: join(folder, 'archive.zip'),
+      added: join(folder, 'added'),
+      unpacked: join(folder, 'unpacked'),
+      elsewhere: join(folder, ELSEWHERE),
+    }
   }
 
   async function pack({ id, slugs, without = [] }: { id: string, slugs?: string[], without?: string[] }, caller: Caller): Promise<string> {
@@ -59,7 +70,9 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const elsewhere = named.flatMap(slug => foldersElsewhere(slug, area => area.foldersOfWorkspace?.(slug, join(locations.folderOf(slug), DATABASE_FILE_NAME))))
     // Folders that no workspace names any more are packed, too: they would be lost when all data are cleared.
-    const others = slugs ? [] : foldersElsewhere(DEFAULT_WORKSPACE_SLUG, area => area.foldersOfAll?.()).filter(({ folder }) => !elsewhere.some(known => known.folder === folder))
+    const others = slugs
+      ? []
+      : foldersElsewhere(DEFAULT_WORKSPACE_SLUG, area => area.foldersOfAll?.()).filter(({ folder }) => !elsewhere.some(known => known.folder === folder))
     const unreadable = await thread.ask('pack', [...folders, ...elsewhere, ...others, ...more.map(name => ({ name, folder: join(added, name) }))], archive)
     const download = uploads.offer(archive)
     downloads.set(id, { ...download, unreadable })
@@ -112,7 +125,9 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   /** The same for each entry of the folders that all workspaces share. */
   async function sharedArrivals(id: string, folder: string): Promise<Move[]> {
     const shared = await arrivalsElsewhere(id, folder, (area, name) => area.sharedFolder?.(name))
-    const entries = await Promise.all(shared.map(async ({ from, to }) => (await listArrivals(from)).map(name => ({ from: join(from, name), to: join(to, name) }))))
+    const entries = await Promise.all(
+      shared.map(async ({ from, to }) => (await listArrivals(from)).map(name => ({ from: join(from, name), to: join(to, name) }))),
+    )
     return entries.flat()
   }
 
@@ -124,7 +139,9 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     // With its marker the workspace would pass for whole, should the program end before the import has.
     await rm(join(pathsOf(id).unpacked, folder, WORKSPACE_MARKER_FILE_NAME), { force: true })
     // Existing files stay: they belong to the workspace that the archive was made of, too.
-    const arriving = [...await arrivalsElsewhere(id, folder, (area, name) => area.placeOfFolder?.(slug, name)), ...await sharedArrivals(id, folder)].filter(({ to }) => !existsSync(to))
+    const arriving = [...await arrivalsElsewhere(id, folder, (area, name) => area.placeOfFolder?.(slug, name)), ...await sharedArrivals(id, folder)].filter((
+      { to },
+    ) => !existsSync(to))
     for (const move of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {
       const { from, to } = await bringNear(move)
       await renamePatiently(from, to).catch(async (error) => {
@@ -136,7 +153,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   }
 
   const forgetCopy = (folder: string) => locations.forgetLeftover(basename(folder), folder).catch(error => log.warn('The note of a copy stays', folder, error))
-  const remove = (folder: string) => rm(folder, { recursive: true, force: true }).then(() => forgetCopy(folder), error => log.warn('A copy stays behind', folder, error))
+  const remove = (folder: string) =>
+    rm(folder, { recursive: true, force: true }).then(() => forgetCopy(folder), error => log.warn('A copy stays behind', folder, error))
 
   /** A copy beside the place where it is to be. */
   async function copyBeside(folder: string, parent: string, name: string): Promise<string> {
@@ -216,10 +234,22 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     'workspaceArchives:place': place,
     'workspaceArchives:replaceAll': restoreAll,
     'workspaceArchives:discard': discard,
-    ...createLostWorkspaces({ userDataPath, storageRoot, locations, databases, areas, log, findFiles: folder => thread.ask('scan', folder, databases.openPaths()) }),
+    ...createLostWorkspaces({
+      userDataPath,
+      storageRoot,
+      locations,
+      databases,
+      areas,
+      log,
+      findFiles: folder => thread.ask('scan', folder, databases.openPaths()),
+    }),
   }
 
-  return { handlers, stop: thread.stop, /** Removes what an interrupted process has left. */ removeUnfinished: () => rm(root, { recursive: true, force: true }) }
+  return {
+    handlers,
+    stop: thread.stop,
+    /** Removes what an interrupted process has left. */ removeUnfinished: () => rm(root, { recursive: true, force: true }),
+  }
 }
 
 function unpackedName(name: string): string {

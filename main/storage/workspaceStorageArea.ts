@@ -30,7 +30,12 @@ interface WorkspaceStorageOptions {
 /** The databases of all workspaces, for an area that keeps something for several of them. */
 export type ListDatabases = () => Promise<{ slug: string, path: string, /** False when the database's disk is away or silent. */ isThere: boolean }[]>
 
-type Handlers = { [C in keyof WorkspaceStorageRequests]: (caller: Caller, ...args: Parameters<WorkspaceStorageRequests[C]>) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]> | PackedValue> }
+type Handlers = {
+  [C in keyof WorkspaceStorageRequests]: (
+    caller: Caller,
+    ...args: Parameters<WorkspaceStorageRequests[C]>
+  ) => ReturnType<WorkspaceStorageRequests[C]> | Promise<ReturnType<WorkspaceStorageRequests[C]> | PackedValue>
+}
 
 const done = { success: true } as const
 
@@ -38,7 +43,9 @@ const done = { success: true } as const
 const LARGE_FILE = 256 * 1024
 
 /** The workspaces' folders and databases, served to the page. */
-export function createWorkspaceStorageArea({ userDataPath, uploads = createUploads(), log, notifyToWindow, areas = () => [] }: WorkspaceStorageOptions): DesktopArea & { listDatabases: ListDatabases } {
+export function createWorkspaceStorageArea(
+  { userDataPath, uploads = createUploads(), log, notifyToWindow, areas = () => [] }: WorkspaceStorageOptions,
+): DesktopArea & { listDatabases: ListDatabases } {
   const storageRoot = join(userDataPath, 'data')
   const locations = createWorkspaceLocations({ storageRoot, log })
   const resolvePath = createStoragePathResolver({ storageRoot, locations })
@@ -97,7 +104,10 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
   const handlers: Handlers = {
     'workspaceStorage:dbQuery': (caller, { dbPath, ...statement }) => databases.query(caller, ensureRelativeStoragePath(dbPath), statement),
     'workspaceStorage:dbBatch': (caller, { dbPath, statements }) => databases.batch(caller, ensureRelativeStoragePath(dbPath), statements),
-    'workspaceStorage:dbImport': async (_, { dbPath, data }) => ({ ...done, path: await databases.replaceFile(ensureRelativeStoragePath(dbPath), normalizeBinaryPayload(data)) }),
+    'workspaceStorage:dbImport': async (_, { dbPath, data }) => ({
+      ...done,
+      path: await databases.replaceFile(ensureRelativeStoragePath(dbPath), normalizeBinaryPayload(data)),
+    }),
     'workspaceStorage:dbExport': (_, { dbPath }) => databases.exportFile(ensureRelativeStoragePath(dbPath)),
     'workspaceStorage:dbDelete': (_, { dbPath }) => databases.deleteFile(ensureRelativeStoragePath(dbPath)).then(() => done),
     'workspaceStorage:dbInfo': (_, { dbPath }) => databases.info(ensureRelativeStoragePath(dbPath)),
@@ -126,14 +136,20 @@ export function createWorkspaceStorageArea({ userDataPath, uploads = createUploa
 
   const allHandlers = Object.entries<(caller: Caller, request: unknown) => unknown>({
     ...handlers,
-    ...Object.fromEntries(Object.entries(archives.handlers).map(([channel, handler]) => [channel, (caller: Caller, request: never) => handler(request, caller)])),
+    ...Object.fromEntries(
+      Object.entries(archives.handlers).map(([channel, handler]) => [channel, (caller: Caller, request: never) => handler(request, caller)]),
+    ),
   } as never)
 
   function register(channels: ChannelRegistry): void {
     databases.start()
     // The first requests wait for `prepare`; later ones are answered at once.
-    for (const [channel, handler] of allHandlers)
-      channels.handleFrom(channel as keyof Handlers, ((caller: Caller, request: unknown) => isPrepared ? handler(caller, request) : prepare().then(() => handler(caller, request))) as never)
+    for (const [channel, handler] of allHandlers) {
+      channels.handleFrom(
+        channel as keyof Handlers,
+        ((caller: Caller, request: unknown) => isPrepared ? handler(caller, request) : prepare().then(() => handler(caller, request))) as never,
+      )
+    }
   }
 
   async function listDatabases(): ReturnType<ListDatabases> {

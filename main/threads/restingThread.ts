@@ -2,7 +2,9 @@ import type { Thread, ThreadOptions } from './thread.ts'
 import { createThread } from './thread.ts'
 
 /** A thread that ends when nobody has asked it for a while, and gives back all its memory. The next call starts it anew. */
-export function createRestingThread<Functions, Settings = undefined>({ restsAfterMs, ...options }: ThreadOptions<Settings> & { restsAfterMs: number }): Pick<Thread<Functions>, 'ask' | 'stop'> {
+export function createRestingThread<Functions, Settings = undefined>(
+  { restsAfterMs, ...options }: ThreadOptions<Settings> & { restsAfterMs: number },
+): Pick<Thread<Functions>, 'ask' | 'stop'> {
   const thread = createThread<Functions, Settings>(options)
   let running = 0
   let rest: NodeJS.Timeout | undefined

@@ -53,7 +53,9 @@ type AnswerOf<Function> = Function extends (...args: never) => infer Answer ? Aw
  * Runs a service in a thread of its own, where its long work holds up nothing else. Its calls begin in the
  * order in which they were made. The first call starts the thread, and so does the next one after a crash.
  */
-export function createThread<Functions, Settings = undefined>({ module, settings, log, notifyToWindow, isProcess }: ThreadOptions<Settings>): Thread<Functions> {
+export function createThread<Functions, Settings = undefined>(
+  { module, settings, log, notifyToWindow, isProcess }: ThreadOptions<Settings>,
+): Thread<Functions> {
   const waiting = new Map<number, { resolve: (value: never) => void, reject: (error: Error) => void }>()
   let worker: RunningThread | undefined
   let lastId = 0
@@ -74,7 +76,9 @@ export function createThread<Functions, Settings = undefined>({ module, settings
   function startWorker(): RunningThread {
     // The environment is shared, since the proxy settings in it may change while the thread runs.
     const start: ThreadStart = { module: module.href, settings }
-    const started: RunningThread = isProcess ? startProcess(start) : new Worker(new URL('./threadStart.mjs', import.meta.url), { env: SHARE_ENV, workerData: start })
+    const started: RunningThread = isProcess
+      ? startProcess(start)
+      : new Worker(new URL('./threadStart.mjs', import.meta.url), { env: SHARE_ENV, workerData: start })
     let reason = new Error('The work was ended')
     started.on('message', receive)
     started.on('error', (error: Error) => {

@@ -100,7 +100,12 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     let kept: StoredConnection
     try {
       await end()
-      kept = { enableTunneling, autoConnect: true, ...webPage && { webPage }, ...rememberToken && { token: Buffer.from(await encryption.encrypt(token)).toString('latin1') } }
+      kept = {
+        enableTunneling,
+        autoConnect: true,
+        ...webPage && { webPage },
+        ...rememberToken && { token: Buffer.from(await encryption.encrypt(token)).toString('latin1') },
+      }
       // Stored before the start: should this start fail, the program tries again at its next one.
       if (rememberToken)
         store.set(RECORD, kept)
@@ -150,8 +155,11 @@ export function createCompanion({ store, encryption, startServer, openTunnel, en
     },
     async init() {
       const { token, enableTunneling = false, webPage } = store.get<StoredConnection>(RECORD, {})
-      if (token)
-        await withSignal(async signal => become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling, webPage }, signal))
+      if (token) {
+        await withSignal(async signal =>
+          become({ token: await encryption.decrypt(Buffer.from(token, 'latin1')), rememberToken: true, enableTunneling, webPage }, signal),
+        )
+      }
     },
     stop() {
       stopOpening()

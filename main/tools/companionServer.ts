@@ -42,7 +42,13 @@ interface CompanionServerOptions {
   log: DesktopLogger
 }
 
-interface ToolRequestBody { commandPaths?: ToolCommandPath[], serverConfigs?: SessionServerConfig[], keepsOthers?: boolean, patience?: number, args?: Record<string, unknown> }
+interface ToolRequestBody {
+  commandPaths?: ToolCommandPath[]
+  serverConfigs?: SessionServerConfig[]
+  keepsOthers?: boolean
+  patience?: number
+  args?: Record<string, unknown>
+}
 interface LoginRequestBody { serverConfig: McpServerConfig, code?: string }
 
 /** Lends this machine's tools to the program in a browser. Whoever shows the token may start programs here. */
@@ -74,7 +80,10 @@ export async function startCompanionServer({ token, webPage, sessions, logins, f
     const { serverConfigs, commandPaths, keepsOthers, patience } = await context.req.json<ToolRequestBody>()
     if (!Array.isArray(serverConfigs))
       return context.text('serverConfigs is missing', 400)
-    const result = await sessions.listTools({ serverConfigs, commandPaths, keepsOthers, patience, sessionId: context.req.query('sessionId') }, { signal: context.req.raw.signal })
+    const result = await sessions.listTools(
+      { serverConfigs, commandPaths, keepsOthers, patience, sessionId: context.req.query('sessionId') },
+      { signal: context.req.raw.signal },
+    )
     return result.status === 200 ? context.json(result) : context.text(result.message ?? 'Unknown error occurred while listing tools', 500)
   })
   app.post('/mcp/tools/use', async (context) => {
@@ -106,11 +115,15 @@ export async function startCompanionServer({ token, webPage, sessions, logins, f
 
   app.get('/rtd', async (context) => {
     const q = context.req.query('q') ?? ''
-    return context.json(isSearch(q) ? await borrow(context, 'tools:search', { q }) as object : { status: 400, body: 'This is not the result page of a search engine.' })
+    return context.json(
+      isSearch(q) ? await borrow(context, 'tools:search', { q }) as object : { status: 400, body: 'This is not the result page of a search engine.' },
+    )
   })
   app.get('/web-content', async (context) => {
     const { url, contentFormat, ...defuddleOptions } = context.req.query()
-    return context.json(await borrow(context, 'tools:getWebContent', { url, contentFormat: contentFormat === 'html' ? 'html' : 'markdown', defuddleOptions }) as object)
+    return context.json(
+      await borrow(context, 'tools:getWebContent', { url, contentFormat: contentFormat === 'html' ? 'html' : 'markdown', defuddleOptions }) as object,
+    )
   })
   app.get('/yt/:vid', async context => context.json(await borrow(context, 'tools:getYouTubeInfo', { vid: context.req.param('vid') }) as object))
 

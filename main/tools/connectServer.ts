@@ -50,7 +50,11 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
       if (!URL.canParse(config.url ?? ''))
         throw new Error(`"${config.url ?? ''}" is no web address`)
       log.debug('Using HTTP transport for tool %s: %s', config.toolId, withoutQuery(config.url!))
-      const transport = new StreamableHTTPClientTransport(new URL(config.url!), { fetch: serverFetch(config.url!), authProvider, requestInit: { headers: httpHeaders(config) } })
+      const transport = new StreamableHTTPClientTransport(new URL(config.url!), {
+        fetch: serverFetch(config.url!),
+        authProvider,
+        requestInit: { headers: httpHeaders(config) },
+      })
       sayGoodbye = () => transport.terminateSession()
       return transport
     }

@@ -67,7 +67,10 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   const idleCheck = setInterval(closeIdle, times.idleCheck)
   idleCheck.unref()
 
-  async function listTools({ serverConfigs, commandPaths, sessionId: given, keepsOthers, patience }: McpListRequest, { signal, owner }: { signal?: AbortSignal, owner?: AbortSignal } = {}): Promise<McpToolsListResult> {
+  async function listTools(
+    { serverConfigs, commandPaths, sessionId: given, keepsOthers, patience }: McpListRequest,
+    { signal, owner }: { signal?: AbortSignal, owner?: AbortSignal } = {},
+  ): Promise<McpToolsListResult> {
     const sessionId = given || crypto.randomUUID()
     log.debug('Listing tools', { sessionId, servers: serverConfigs.map(summaryOf) })
     const session = openSession(sessionId, owner)
@@ -79,10 +82,14 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
       const isLeftOut = (toolId: string) => !keepsOthers && !configs.some(config => config.toolId === toolId)
       session.servers.forEach((_, toolId) => isLeftOut(toolId) && retire(session, toolId))
       session.starting.forEach(({ giveUp }, toolId) => isLeftOut(toolId) && giveUp())
-      return Promise.all(configs.map(config => listServer(session, config, { commandPaths, patience, signal: ends }).then(
-        catalog => ({ catalog }),
-        (error: ListingError): { failure: McpServerFailure } => ({ failure: { toolId: config.toolId, message: describeError(error), needsLogin: error.needsLogin, isStarting: error.isStarting } }),
-      )))
+      return Promise.all(configs.map(config =>
+        listServer(session, config, { commandPaths, patience, signal: ends }).then(
+          catalog => ({ catalog }),
+          (error: ListingError): { failure: McpServerFailure } => ({
+            failure: { toolId: config.toolId, message: describeError(error), needsLogin: error.needsLogin, isStarting: error.isStarting },
+          }),
+        ),
+      ))
     })
     session.lastListing = listing
     const outcomes = await whileActive(session, () => listing)
@@ -103,7 +110,8 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
   }
 
   function openSession(sessionId: string, owner?: AbortSignal): Session {
-    const session: Session = sessions.get(sessionId) ?? { servers: new Map(), starting: new Map(), lastListing: Promise.resolve(), lastActive: Date.now(), runningCount: 0, end: new AbortController() }
+    const session: Session = sessions.get(sessionId)
+      ?? { servers: new Map(), starting: new Map(), lastListing: Promise.resolve(), lastActive: Date.now(), runningCount: 0, end: new AbortController() }
     sessions.set(sessionId, session)
     if (owner && session.owner !== owner) {
       session.owner = owner
@@ -126,7 +134,11 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     }
   }
 
-  async function listServer(session: Session, config: SessionServerConfig, { commandPaths, patience = Infinity, signal }: ServerListing): Promise<McpServerCatalog> {
+  async function listServer(
+    session: Session,
+    config: SessionServerConfig,
+    { commandPaths, patience = Infinity, signal }: ServerListing,
+  ): Promise<McpServerCatalog> {
     const fingerprint = fingerprintOf(config, commandPaths)
     const open = session.servers.get(config.toolId)
     // Without an open server nothing may wait between here and the look into `starting`: a server that has just started would be missed in both.

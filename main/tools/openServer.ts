@@ -93,9 +93,15 @@ export function createOpenServer({ config, connection: { client, isGone, explain
       return []
     })
     const [tools, prompts, resources] = await Promise.all([
-      capabilities.tools ? readPages(params => client.request({ method: 'tools/list', params }, ListToolsResultSchema, options), answer => answer.tools as Tool[]) : [],
-      capabilities.prompts ? orNone(readPages(params => client.request({ method: 'prompts/list', params }, ListPromptsResultSchema, options), answer => answer.prompts)) : [],
-      capabilities.resources ? orNone(readPages(params => client.request({ method: 'resources/list', params }, ListResourcesResultSchema, options), answer => answer.resources)) : [],
+      capabilities.tools
+        ? readPages(params => client.request({ method: 'tools/list', params }, ListToolsResultSchema, options), answer => answer.tools as Tool[])
+        : [],
+      capabilities.prompts
+        ? orNone(readPages(params => client.request({ method: 'prompts/list', params }, ListPromptsResultSchema, options), answer => answer.prompts))
+        : [],
+      capabilities.resources
+        ? orNone(readPages(params => client.request({ method: 'resources/list', params }, ListResourcesResultSchema, options), answer => answer.resources))
+        : [],
     ])
     return catalog = { toolId: config.toolId, tools, prompts, resources }
   }
@@ -158,9 +164,14 @@ export function createOpenServer({ config, connection: { client, isGone, explain
   return { isGone, explain, isUsable, readCatalog, refreshCatalog, call, retire, close }
 }
 
-export const whenAborted = (signal: AbortSignal) => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
+export function whenAborted(signal: AbortSignal) {
+  return new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
+}
 
-async function readPages<Page extends { nextCursor?: string }, Item>(readPage: (params?: { cursor: string }) => Promise<Page>, itemsOf: (page: Page) => Item[]): Promise<Item[]> {
+async function readPages<Page extends { nextCursor?: string }, Item>(
+  readPage: (params?: { cursor: string }) => Promise<Page>,
+  itemsOf: (page: Page) => Item[],
+): Promise<Item[]> {
   const items: Item[] = []
   let cursor: string | undefined
   for (let count = 0; count < PAGE_LIMIT; count++) {

@@ -11,7 +11,12 @@ export async function greet(endpoint: string, token?: string, signal?: AbortSign
   const response = await serverFetch(endpoint)(endpoint, {
     method: 'POST',
     headers: { 'Accept': 'application/json, text/event-stream', 'Content-Type': 'application/json', ...token && { Authorization: `Bearer ${token}` } },
-    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'initialize', params: { protocolVersion: '2025-03-26', capabilities: {}, clientInfo: { name: applicationName, version: applicationVersion } } }),
+    body: JSON.stringify({
+      jsonrpc: '2.0',
+      id: 1,
+      method: 'initialize',
+      params: { protocolVersion: '2025-03-26', capabilities: {}, clientInfo: { name: applicationName, version: applicationVersion } },
+    }),
     signal,
   })
   await response.body?.cancel()

@@ -53,9 +53,18 @@ export function createToolsArea({ userDataPath, store, secrets, encryption, open
       const { startCompanionServer } = await import('./companionServer.ts')
       const { logins, openLentSessions } = await services()
       lentSessions = openLentSessions()
-      return startCompanionServer({ ...access, sessions: lentSessions, logins, fetchToolDependencies: paths => fetchToolDependencies(paths, log), answer, localAIHost: () => store.get('localAIService.host'), log: companionLog })
+      return startCompanionServer({
+        ...access,
+        sessions: lentSessions,
+        logins,
+        fetchToolDependencies: paths => fetchToolDependencies(paths, log),
+        answer,
+        localAIHost: () => store.get('localAIService.host'),
+        log: companionLog,
+      })
     },
-    openTunnel: (port, signal) => import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, signal, folder: join(userDataPath, 'tunnel'), guard, log: createLog('tunneling') })),
+    openTunnel: (port, signal) =>
+      import('./tunnel.ts').then(({ openTunnel }) => openTunnel({ port, signal, folder: join(userDataPath, 'tunnel'), guard, log: createLog('tunneling') })),
     endSessions: async () => lentSessions?.stop(),
   })
 

@@ -31,7 +31,12 @@ export async function openTunnel({ port, folder, guard, log, signal, timeout = A
   const program = await findTunnelProgram({ folder, env, signal, log })
   signal.throwIfAborted()
 
-  const child = spawn(program, ['tunnel', '--no-autoupdate', '--url', `http://127.0.0.1:${port}`], { env, stdio: ['ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32', windowsHide: true })
+  const child = spawn(program, ['tunnel', '--no-autoupdate', '--url', `http://127.0.0.1:${port}`], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  })
   guard.watch(child)
   const stop = () => endServerProcess(child)
   const ended = new Promise<void>(resolve => child.once('exit', () => resolve()))
@@ -50,7 +55,10 @@ export async function openTunnel({ port, folder, guard, log, signal, timeout = A
   child.once('error', address.reject)
   child.once('exit', () => address.reject(new Error('Tunnel not started.')))
   signal.addEventListener('abort', () => address.reject(signal.reason), { once: true })
-  const timer = setTimeout(() => address.reject(new Error('Timed out while waiting for the tunnel URL. Check your internet connection and try again.')), timeout)
+  const timer = setTimeout(
+    () => address.reject(new Error('Timed out while waiting for the tunnel URL. Check your internet connection and try again.')),
+    timeout,
+  )
   try {
     const url = await address.promise
     log.info(`Tunnel is ready at \`${url}\``)

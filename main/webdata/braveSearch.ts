@@ -6,7 +6,10 @@ import { addressOf } from '#shared/addresses.ts'
 const TIME_LIMIT_MS = 30_000
 
 /** Asks the Brave Search API, which refuses requests of pages. */
-export async function braveApiRTD({ fullQuery, apiKey, count, offset, resultFilter }: BraveSearchRequest, { log, signal }: { log: Pick<DesktopLogger, 'info' | 'error'>, signal: AbortSignal }): Promise<unknown> {
+export async function braveApiRTD(
+  { fullQuery, apiKey, count, offset, resultFilter }: BraveSearchRequest,
+  { log, signal }: { log: Pick<DesktopLogger, 'info' | 'error'>, signal: AbortSignal },
+): Promise<unknown> {
   const address = new URL(`${addressOf('braveSearchApi')}/res/v1/web/search`)
   address.searchParams.set('q', fullQuery)
   if (count !== undefined && count > 0)

@@ -107,7 +107,12 @@ async function readHtml(page: HiddenPage, script = 'document.documentElement?.ou
 }
 
 /** Shows the page until the user has answered, has closed it or lets the time pass. */
-async function letUserSolve(page: HiddenPage, blockedHtml: string, engine: Engine, { log, signal, times }: Pick<Required<SearchSurroundings>, 'log' | 'signal' | 'times'>): Promise<string> {
+async function letUserSolve(
+  page: HiddenPage,
+  blockedHtml: string,
+  engine: Engine,
+  { log, signal, times }: Pick<Required<SearchSurroundings>, 'log' | 'signal' | 'times'>,
+): Promise<string> {
   const end = Date.now() + times.challenge
   let html = blockedHtml
   try {

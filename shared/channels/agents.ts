@@ -133,7 +133,9 @@ export interface AgentsRequests {
   /** Goes on from a checkpoint, in a new session. It stays as it is and can be gone back to again. */
   'agents:restoreCheckpoint': (request: RestoreCheckpointRequest) => IpcStatusResult<ACPSessionInfo>
   /** For a page that was reloaded: the session if it is open, the permissions that its agent waits for, and what it has told from `since` on, but not before the last prompt. */
-  'agents:takeUpSession': (request: { sessionId: string, since?: number }) => IpcStatusResult<(ACPSessionInfo & { permissionRequests: ACPPermissionRequest[], told?: ACPStreamUpdate[] }) | undefined>
+  'agents:takeUpSession': (
+    request: { sessionId: string, since?: number },
+  ) => IpcStatusResult<(ACPSessionInfo & { permissionRequests: ACPPermissionRequest[], told?: ACPStreamUpdate[] }) | undefined>
   /** The agent keeps the session's history; for a deleted split only the checkpoints are deleted. */
   'agents:terminateSession': (request: { sessionId: string, isSplitDeleted?: boolean }) => IpcStatusResult<void>
   /** The program's own folders in which agents have left files for these conversations. */

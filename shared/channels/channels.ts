@@ -25,10 +25,33 @@ import type { WorkspaceGitRequests } from './workspaceGit.ts'
 import type { WorkspaceStorageEvents, WorkspaceStorageRequests } from './workspaceStorage.ts'
 
 /** Channels that answer: name → the handler's signature, as the page sees it. */
-export interface Requests extends
-  ShellRequests, AgentsRequests, ArtifactsRequests, CaptureRequests, CLIProxyRequests, EditorsRequests, KnowledgeRequests, LlamaCppRequests, LocalAIRequests, MenuRequests,
-  MLXRequests, ModelHubRequests, NetworkRequests, PairingRequests, ReadingRequests, SignInRequests, SkillsRequests, SystemRequests, ToolsRequests, WebdataRequests,
-  WorkspaceArchiveRequests, WorkspaceFilesRequests, WorkspaceGitRequests, WorkspaceStorageRequests {}
+export interface Requests
+  extends
+  ShellRequests,
+  AgentsRequests,
+  ArtifactsRequests,
+  CaptureRequests,
+  CLIProxyRequests,
+  EditorsRequests,
+  KnowledgeRequests,
+  LlamaCppRequests,
+  LocalAIRequests,
+  MenuRequests,
+  MLXRequests,
+  ModelHubRequests,
+  NetworkRequests,
+  PairingRequests,
+  ReadingRequests,
+  SignInRequests,
+  SkillsRequests,
+  SystemRequests,
+  ToolsRequests,
+  WebdataRequests,
+  WorkspaceArchiveRequests,
+  WorkspaceFilesRequests,
+  WorkspaceGitRequests,
+  WorkspaceStorageRequests
+{}
 
 /** One-way messages from the page: name → the listener's signature. */
 export interface Messages extends
@@ -36,9 +59,23 @@ export interface Messages extends
   NetworkMessages, ReadingMessages, SystemMessages, ToolsMessages, WebdataMessages {}
 
 /** Events from the desktop process: name → payload. */
-export interface Events extends
-  ShellEvents, AgentsEvents, AppUpdaterEvents, ArtifactsEvents, CLIProxyEvents, KnowledgeEvents, LlamaCppEvents, LocalAIEvents, MenuEvents, MLXEvents, ModelHubEvents,
-  NetworkEvents, SignInEvents, WorkspaceStorageEvents {}
+export interface Events
+  extends
+  ShellEvents,
+  AgentsEvents,
+  AppUpdaterEvents,
+  ArtifactsEvents,
+  CLIProxyEvents,
+  KnowledgeEvents,
+  LlamaCppEvents,
+  LocalAIEvents,
+  MenuEvents,
+  MLXEvents,
+  ModelHubEvents,
+  NetworkEvents,
+  SignInEvents,
+  WorkspaceStorageEvents
+{}
 
 export type RequestChannel = keyof Requests & string
 export type MessageChannel = keyof Messages & string

@@ -5,7 +5,9 @@ import type { KnowledgeSourceEvents, KnowledgeSourceRequests } from './knowledge
 import type { KnowledgeStoreRequests } from './knowledgeStore.ts'
 
 /** What the desktop process does for knowledge stacks: their stores, source files, archives and embeddings on the device. */
-export interface KnowledgeRequests extends KnowledgeStoreRequests, KnowledgeSourceRequests, KnowledgeArchiveRequests, KnowledgeEmbeddingRequests, KnowledgeClassicRequests {}
+export interface KnowledgeRequests
+  extends KnowledgeStoreRequests, KnowledgeSourceRequests, KnowledgeArchiveRequests, KnowledgeEmbeddingRequests, KnowledgeClassicRequests
+{}
 
 export interface KnowledgeMessages extends KnowledgeArchiveMessages, KnowledgeClassicMessages {}
 

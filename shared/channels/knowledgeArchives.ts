@@ -75,7 +75,9 @@ export interface KnowledgeArchiveRequests {
   /** Null when the dialog is cancelled. */
   'knowledgeStackV2:selectImportFile': () => string | null
   'knowledgeStackV2:selectExportPath': (request: { defaultFileName: string }) => string | null
-  'knowledgeStackV2:export': (request: { metadata: KnowledgeStackExportMetadata, outputPath: string, exportId: string }) => { success: true } | { success: false, error: string }
+  'knowledgeStackV2:export': (
+    request: { metadata: KnowledgeStackExportMetadata, outputPath: string, exportId: string },
+  ) => { success: true } | { success: false, error: string }
   'knowledgeStackV2:import': (request: KnowledgeStackImportRequest) => KnowledgeStackImportResult
   /** The downloaded file's path; null when it could not be had. */
   'knowledgeStackV2:downloadImportFile': (request: { url: string, importId: string }) => string | null

@@ -69,7 +69,14 @@ export interface KnowledgeSourceEvents {
   'knowledgeStackV2:fileStreamChunk': { streamId: string, chunk: Uint8Array<ArrayBuffer> }
   'knowledgeStackV2:fileStreamEnd': { streamId: string, aborted?: true }
   'knowledgeStackV2:fileStreamError': { streamId: string, message: string }
-  'knowledgeStackV2:cacheFileProgress': { requestId: string, knowledgeStackId: string, fileId: string, progress: number, bytesCopied: number, totalBytes: number }
+  'knowledgeStackV2:cacheFileProgress': {
+    requestId: string
+    knowledgeStackId: string
+    fileId: string
+    progress: number
+    bytesCopied: number
+    totalBytes: number
+  }
   'knowledgeStackV2:fileChanged': { knowledgeStackId: string, fileId: string, changeType: 'changed' | 'deleted' | 'returned' }
   'knowledgeStackV2:fileWatchError': { knowledgeStackId: string, fileId: string, error: string }
   'knowledgeStackV2:folderChanged': { knowledgeStackId: string, folderId: string, filePath: string, changeType: 'added' | 'changed' | 'deleted' }

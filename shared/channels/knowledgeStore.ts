@@ -168,7 +168,9 @@ type Answers<Request, Answer> = (request: StoreRequest & Request) => Answer
 export interface KnowledgeStoreRequests {
   /** Fixes the length of its vectors, once and for all. */
   'knowledgeStackV2SqliteVec:createDb': Answers<{ vectorDimensions: number }, { success: true }>
-  'knowledgeStackV2SqliteVec:copyDatabase': (request: { sourceKnowledgeStackId: string, targetKnowledgeStackId: string, workspaceSlug?: string }) => StoreFileResult
+  'knowledgeStackV2SqliteVec:copyDatabase': (
+    request: { sourceKnowledgeStackId: string, targetKnowledgeStackId: string, workspaceSlug?: string },
+  ) => StoreFileResult
   'knowledgeStackV2SqliteVec:closeDb': (request: { knowledgeStackId: string }) => void
   'knowledgeStackV2SqliteVec:deleteDatabase': (request: StoreRequest) => void
 
@@ -196,7 +198,10 @@ export interface KnowledgeStoreRequests {
   'knowledgeStackV2SqliteVec:updateScrubbedChunk': Answers<{ chunkId: string, scrubbedChunk: string }, void>
   'knowledgeStackV2SqliteVec:updateDocumentIgnored': Answers<{ itemId: string, ignored: boolean }, void>
   'knowledgeStackV2SqliteVec:updateDocumentAnalytics': Answers<{ itemId: string, analytics: KnowledgeStackDocumentAnalytics }, void>
-  'knowledgeStackV2SqliteVec:updateDocumentItemIds': Answers<{ itemMappings: { oldItemId: string, newItemId: string }[] }, { success: true, updatedCount: number }>
+  'knowledgeStackV2SqliteVec:updateDocumentItemIds': Answers<
+    { itemMappings: { oldItemId: string, newItemId: string }[] },
+    { success: true, updatedCount: number }
+  >
   /** Called after a store was copied or restored under another stack's id. */
   'knowledgeStackV2SqliteVec:updateKnowledgeStackIdReferences': Answers<{ oldKnowledgeStackId: string, newKnowledgeStackId: string }, void>
 

@@ -64,13 +64,21 @@ export interface LlamaCppRequests {
    * While the models' folder is missing, such as on a disk that is away, nobody knows which models there
    * are. `awayIds` are imported models whose own disk is away.
    */
-  [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<{ models: InstalledLocalModel[], modelIds: string[], awayIds: string[], isFolderThere: boolean }>
-  [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: (request: { filePath: string }) => IpcStatusResult<{ fileName: string, path: string, outcome: 'imported' | 'unchanged' | 'completed' }>
+  [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<
+    { models: InstalledLocalModel[], modelIds: string[], awayIds: string[], isFolderThere: boolean }
+  >
+  [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: (
+    request: { filePath: string },
+  ) => IpcStatusResult<{ fileName: string, path: string, outcome: 'imported' | 'unchanged' | 'completed' }>
   [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: (request: { modelIds: string[] }) => IpcStatusResult<Record<string, GGUFModelFacts>>
-  [LLAMACPP_IPC_CHANNELS.GET_MODEL_INFO]: (request: { modelId: string }) => IpcStatusResult<{ id: string, name: string, path: string, size: number, modifiedAt: string }>
+  [LLAMACPP_IPC_CHANNELS.GET_MODEL_INFO]: (
+    request: { modelId: string },
+  ) => IpcStatusResult<{ id: string, name: string, path: string, size: number, modifiedAt: string }>
   [LLAMACPP_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: (request: { modelPath: string }) => IpcStatusResult<{ chatTemplate: string | null }>
   [LLAMACPP_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE]: (request: { modelPath: string, chatTemplate: string | null }) => IpcStatusResult
-  [LLAMACPP_IPC_CHANNELS.CHECK_MMPROJ_AVAILABILITY]: (request: { modelId: string }) => IpcStatusResult<{ mmprojAvailableInRepo: boolean, mmprojFiles: string[] }>
+  [LLAMACPP_IPC_CHANNELS.CHECK_MMPROJ_AVAILABILITY]: (
+    request: { modelId: string },
+  ) => IpcStatusResult<{ mmprojAvailableInRepo: boolean, mmprojFiles: string[] }>
   [LLAMACPP_IPC_CHANNELS.DOWNLOAD_MMPROJ]: (request: { modelId: string }) => IpcStatusResult<{ mmprojPath: string }>
 }
 

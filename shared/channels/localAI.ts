@@ -38,14 +38,20 @@ export interface GGUFImportRequests {
   [GGUF_IMPORT_IPC_CHANNELS.CREATE_BLOB_SYMLINK]: (request: { sourcePath: string, digest: string }) => SuccessRecord
   [GGUF_IMPORT_IPC_CHANNELS.GET_FILE_STATS]: (path: string) => { size: number }
   [GGUF_IMPORT_IPC_CHANNELS.CALCULATE_FILE_DIGEST]: (path: string) => string
-  [GGUF_IMPORT_IPC_CHANNELS.UPLOAD_GGUF_BLOB]: (request: { filePath: string, digest: string, baseURL: string, token?: string, requestId?: string }) => SuccessRecord
-  [GGUF_IMPORT_IPC_CHANNELS.LIST_DIRECTORY_FILES]: (path: string) => SuccessRecord & { files?: { name: string, path: string, size: number, isDirectory: boolean }[] }
+  [GGUF_IMPORT_IPC_CHANNELS.UPLOAD_GGUF_BLOB]: (
+    request: { filePath: string, digest: string, baseURL: string, token?: string, requestId?: string },
+  ) => SuccessRecord
+  [GGUF_IMPORT_IPC_CHANNELS.LIST_DIRECTORY_FILES]: (
+    path: string,
+  ) => SuccessRecord & { files?: { name: string, path: string, size: number, isDirectory: boolean }[] }
   /** The file beside a model that lets it see pictures. */
   [GGUF_IMPORT_IPC_CHANNELS.FIND_PROJECTOR]: (modelPath: string) => { name: string, path: string } | undefined
 }
 
 export interface LocalAIRequests extends GGUFImportRequests {
-  [LOCAL_AI_IPC_CHANNELS.GET_POSSIBLE_MODELS_PATHS]: () => IpcStatusResult<Record<'vornAppModelsPath' | 'ollamaModelsPath' | 'vornLegacyAppModelsPath', ModelsLocation>>
+  [LOCAL_AI_IPC_CHANNELS.GET_POSSIBLE_MODELS_PATHS]: () => IpcStatusResult<
+    Record<'vornAppModelsPath' | 'ollamaModelsPath' | 'vornLegacyAppModelsPath', ModelsLocation>
+  >
   [LOCAL_AI_IPC_CHANNELS.GET_LOCAL_AI_INFO]: () => IpcStatusResult<LocalAIServiceInfo>
   [LOCAL_AI_IPC_CHANNELS.UPDATE_MODELS_PATH]: (request: { path: string }) => IpcStatusResult & { modelsPath?: string }
   [LOCAL_AI_IPC_CHANNELS.PERFORM_SERVICE_ACTION]: (request: EngineServiceAction) => IpcStatusResult<LocalAIServiceInfo>

@@ -49,7 +49,9 @@ export interface MLXRequests {
   [MLX_IPC_CHANNELS.REMOVE_MODEL]: (request: ModelKey) => IpcStatusResult
   [MLX_IPC_CHANNELS.LIST_INSTALLED_MODELS]: () => IpcStatusResult<{ models: InstalledLocalModel[], modelIds: string[] }>
   /** Status 400 when the folder holds no model that this engine can run. */
-  [MLX_IPC_CHANNELS.IMPORT_LOCAL_DIRECTORY]: (request: { directoryPath: string, modelId: string }) => IpcStatusResult<{ modelId: string, path: string, outcome: 'imported' | 'unchanged' | 'completed' }>
+  [MLX_IPC_CHANNELS.IMPORT_LOCAL_DIRECTORY]: (
+    request: { directoryPath: string, modelId: string },
+  ) => IpcStatusResult<{ modelId: string, path: string, outcome: 'imported' | 'unchanged' | 'completed' }>
   [MLX_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: (request: ModelKey) => IpcStatusResult<{ chatTemplate: string | null }>
   [MLX_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE]: (request: { modelId: string, chatTemplate: string }) => IpcStatusResult
 }

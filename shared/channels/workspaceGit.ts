@@ -29,7 +29,12 @@ export interface WorkspaceGitDone { success: true }
 export interface WorkspaceGitFilesRequest { workspacePath: string, repoPaths: string[] }
 /** The branch that the user sees; what was meant for it goes to no other. "HEAD" while none is checked out. */
 interface ShownBranch { branch?: string | null }
-export interface WorkspaceGitCommitRequest extends ShownBranch { workspacePath: string, message: string, stageAll?: boolean, /** With `stageAll`. */ seen?: SeenFiles }
+export interface WorkspaceGitCommitRequest extends ShownBranch {
+  workspacePath: string
+  message: string
+  stageAll?: boolean /** With `stageAll`. */
+  seen?: SeenFiles
+}
 /** Without success it was stopped. */
 export interface WorkspaceGitCommitResult { success: boolean }
 export interface WorkspaceGitPushRequest extends ShownBranch { workspacePath: string, setUpstream?: boolean }

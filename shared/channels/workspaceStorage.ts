@@ -76,7 +76,9 @@ export interface WorkspaceStorageRequests {
   'workspaceStorage:exists': (request: { path: string }) => boolean
   'workspaceStorage:resolvePath': (request: { path: string }) => string
   /** Text when an encoding is named, else bytes; of a large file the address from which they can be fetched, once. */
-  'workspaceStorage:fileRead': (request: { path: string, encoding?: TextFileEncoding }) => { content: string } | { data: Uint8Array, name: string } | { address: string }
+  'workspaceStorage:fileRead': (
+    request: { path: string, encoding?: TextFileEncoding },
+  ) => { content: string } | { data: Uint8Array, name: string } | { address: string }
   /** Replaces the file. */
   'workspaceStorage:fileWrite': (request: { path: string, data: BinaryPayload }) => Success
   /** Replaces a large file: answers the address to which its bytes are to be sent by PUT. */

@@ -3,7 +3,9 @@ import { hasAddress } from '../addresses.ts'
 export const MLX_DEFAULT_PORT = 11445
 
 /** MLX needs a processor by Apple. Where it is not offered, nothing of it shows or runs. */
-export const isMLXOffered = ({ platform, arch }: { platform: string, arch: string }): boolean => platform === 'darwin' && arch === 'arm64' && hasAddress('mlxEngine')
+export function isMLXOffered({ platform, arch }: { platform: string, arch: string }): boolean {
+  return platform === 'darwin' && arch === 'arm64' && hasAddress('mlxEngine')
+}
 
 /** Stored under "mlxService"; everything may be missing. */
 export interface MLXServiceConfig {

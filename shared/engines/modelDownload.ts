@@ -37,7 +37,20 @@ export interface ModelHubDownloadRequest {
 }
 
 /** The last two are told while an engine is being set up. */
-export type ModelHubDownloadPhase = 'preparing' | 'downloading' | 'pausing' | 'paused' | 'verifying' | 'importing' | 'activating' | 'done' | 'cancelling' | 'cancelled' | 'error' | 'settingUpService' | 'startingService'
+export type ModelHubDownloadPhase
+  = | 'preparing'
+    | 'downloading'
+    | 'pausing'
+    | 'paused'
+    | 'verifying'
+    | 'importing'
+    | 'activating'
+    | 'done'
+    | 'cancelling'
+    | 'cancelled'
+    | 'error'
+    | 'settingUpService'
+    | 'startingService'
 
 export interface ModelHubDownloadProgress {
   jobId?: string

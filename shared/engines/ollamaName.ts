@@ -18,4 +18,6 @@ export function ollamaNameOf(reference: string): string {
 export const withTag = (name: string): string => (name.split('/').at(-1)!.includes(':') ? name : `${name}:latest`).toLowerCase()
 
 /** What an Ollama server calls a model that the user has as a file or folder. Most folders have a version in their name, whose last number tells them apart. */
-export const ollamaNameOfPath = (path: string): string => plainNameOf((path.split(/[\\/]/).findLast(part => part) ?? '').toLowerCase().replace(/\.(?:gguf|safetensors)$/, ''))
+export function ollamaNameOfPath(path: string): string {
+  return plainNameOf((path.split(/[\\/]/).findLast(part => part) ?? '').toLowerCase().replace(/\.(?:gguf|safetensors)$/, ''))
+}

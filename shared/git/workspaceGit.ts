@@ -147,7 +147,14 @@ export interface WorkspaceGitAgentModeSetupRequest {
   dirtyResolution?: 'stash' | 'force' | null
 }
 
-export type WorkspaceGitSetupErrorCode = 'not_git_repository' | 'missing_worktree_branch_name' | 'invalid_branch_name' | 'branch_exists' | 'branch_not_found' | 'workspace_missing' | 'untracked_conflict'
+export type WorkspaceGitSetupErrorCode
+  = | 'not_git_repository'
+    | 'missing_worktree_branch_name'
+    | 'invalid_branch_name'
+    | 'branch_exists'
+    | 'branch_not_found'
+    | 'workspace_missing'
+    | 'untracked_conflict'
 
 export interface WorkspaceGitAgentModeSetupResult {
   success: boolean

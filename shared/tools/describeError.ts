@@ -4,7 +4,9 @@ import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
 const NO_SERVER = 'There is no tool server at this address'
 
 /** The client has waited too long. Servers use the same number for errors of their own. */
-export const isTimeout = (error: unknown): error is McpError => error instanceof McpError && error.code === ErrorCode.RequestTimeout && /timed? ?out/i.test(error.message)
+export function isTimeout(error: unknown): error is McpError {
+  return error instanceof McpError && error.code === ErrorCode.RequestTimeout && /timed? ?out/i.test(error.message)
+}
 
 /** What an answer says, plainly or within JSON; nothing when it is a web page. */
 function wordsOf(answer: string): string {

@@ -19,7 +19,21 @@ function isDamagedUtf8(bytes: Uint8Array): boolean {
 /** The encodings to choose from. Among all that it knows, the detector takes "20 °C" and "perché" for Russian. */
 const FOREIGN = [
   ...['big5', 'windows-31j', 'windows-949', 'euc-jp', 'gb18030'],
-  ...['ibm866', 'windows-874', 'koi8-r', 'koi8-u', 'iso-8859-5', 'iso-8859-6', 'iso-8859-7', 'iso-8859-8', 'windows-1251', 'windows-1253', 'windows-1255', 'windows-1256', 'windows-1258'],
+  ...[
+    'ibm866',
+    'windows-874',
+    'koi8-r',
+    'koi8-u',
+    'iso-8859-5',
+    'iso-8859-6',
+    'iso-8859-7',
+    'iso-8859-8',
+    'windows-1251',
+    'windows-1253',
+    'windows-1255',
+    'windows-1256',
+    'windows-1258',
+  ],
 ]
 const LATIN = ['ibm437', 'iso-8859-2', 'iso-8859-13', 'windows-1250', 'windows-1254', 'windows-1257', 'windows-1258']
 const COMMON = 'windows-1252'
@@ -123,4 +137,6 @@ function oldEncodingOf(bytes: Uint8Array): string {
 }
 
 /** Reads what is written like these bytes. A part of a text will do that has letters beyond the plain ones. */
-export const decoderFor = (bytes: Uint8Array): Pick<TextDecoder, 'decode'> => createTextDecoder(markedEncoding(bytes) ?? (isUtf8(bytes) || isDamagedUtf8(bytes) ? 'utf-8' : oldEncodingOf(bytes)))
+export function decoderFor(bytes: Uint8Array): Pick<TextDecoder, 'decode'> {
+  return createTextDecoder(markedEncoding(bytes) ?? (isUtf8(bytes) || isDamagedUtf8(bytes) ? 'utf-8' : oldEncodingOf(bytes)))
+}

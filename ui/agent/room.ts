@@ -46,7 +46,8 @@ export const agent: Room = {
   }],
   startUp: {
     'what agents keep of a workspace': () => onDeleted('workspace', ids => import('./agents/lastChoices.ts').then(m => m.forgetWorkspaces(ids))),
-    'what agents have written in conversations': () => isRunningAsApp && onDeleted('conversation', ids => import('./agents/conversationFiles.ts').then(m => m.tellKeptFiles(ids))),
+    'what agents have written in conversations': () =>
+      isRunningAsApp && onDeleted('conversation', ids => import('./agents/conversationFiles.ts').then(m => m.tellKeptFiles(ids))),
   },
   restsOnArrival: [db => import('./agents/conversationFiles.ts').then(m => m.distrustArrivedFiles(db))],
   workspaceRemains: isRunningAsApp ? [workspace => import('./agents/conversationFiles.ts').then(m => m.noteAgentWork(workspace))] : [],

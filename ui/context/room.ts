@@ -15,13 +15,21 @@ export const context: Room = {
   pages: [
     { path: '/context-studio/:section', page: () => import('./studio/ContextStudioPage.vue'), layout: 'panel' },
     // The second path is the former address of the page.
-    ...['/context-studio', '/attachments-manager/:rest(.*)*'].map(path => ({ path, page: () => import('./studio/ContextStudioPage.vue'), beforeEnter: () => '/context-studio/all' })),
+    ...['/context-studio', '/attachments-manager/:rest(.*)*'].map(path => ({
+      path,
+      page: () => import('./studio/ContextStudioPage.vue'),
+      beforeEnter: () => '/context-studio/all',
+    })),
   ],
   footer: [{ id: 'context-studio', order: 60, label: 'attachmentsManager.title', icon: 'tabler:paperclip', route: '/context-studio' }],
   squadTasks: ['attachmentsImageMetadataProcessing', 'attachmentsDocumentMetadataProcessing'],
   startUp: { attachments: () => import('./library/startLibrary.ts').then(m => m.startLibrary()) },
   attachmentHolders: dataHolders,
-  requestSteps: [{ id: 'attachment-folders', order: 40, collect: request => import('./request/collectDynamicAttachments.ts').then(m => m.collectDynamicAttachments(request)) }],
+  requestSteps: [{
+    id: 'attachment-folders',
+    order: 40,
+    collect: request => import('./request/collectDynamicAttachments.ts').then(m => m.collectDynamicAttachments(request)),
+  }],
   beforeSend: [async splitId => (await moments()).untilFilesArrived(splitId)],
   afterSend: [async sent => (await moments()).afterPrompt(sent)],
   composer: [{

@@ -22,14 +22,18 @@ export function tryStringifyJson(value: unknown, indentation?: number): string |
   }
 }
 
-const isEmpty = (value: unknown): boolean => value === null || value === undefined || value === false || value === '' || (typeof value === 'object' && Object.values(value).every(isEmpty))
+function isEmpty(value: unknown): boolean {
+  return value === null || value === undefined || value === false || value === '' || (typeof value === 'object' && Object.values(value).every(isEmpty))
+}
 
 function withoutEmpty(value: unknown): unknown {
   if (Array.isArray(value))
     return value.map(withoutEmpty)
   if (typeof value !== 'object' || value === null)
     return value
-  return Object.fromEntries(Object.entries(value).filter(([, field]) => !isEmpty(field)).sort(([a], [b]) => a < b ? -1 : 1).map(([key, field]) => [key, withoutEmpty(field)]))
+  return Object.fromEntries(
+    Object.entries(value).filter(([, field]) => !isEmpty(field)).sort(([a], [b]) => a < b ? -1 : 1).map(([key, field]) => [key, withoutEmpty(field)]),
+  )
 }
 
 /** Whether an edited record says the same as before. What was switched on and off again, or chosen and removed, makes no difference. */

@@ -44,7 +44,9 @@ export const SYMBOLS = {
     DETACH_ATTACHMENTS: bus<SyncMessage & { idsToDetach: string[] }>('DETACH_ATTACHMENTS'),
     SYNC_RTD: bus<SyncMessage & { rtdInfo: unknown }>('SYNC_RTD'),
     /** The steps that were just loaded, not the whole queue. */
-    SYNC_TURNSTILE: bus<SyncMessage & { entries: unknown[], fallbackModelInfoDefault?: unknown, userInputVariables?: Record<string, string> }>('SYNC_TURNSTILE'),
+    SYNC_TURNSTILE: bus<SyncMessage & { entries: unknown[], fallbackModelInfoDefault?: unknown, userInputVariables?: Record<string, string> }>(
+      'SYNC_TURNSTILE',
+    ),
     SYNC_MODEL_PARAMETERS: bus<SyncMessage & { args: Record<string, unknown> }>('SYNC_MODEL_PARAMETERS'),
     SYNC_TOOLSETS: bus<SyncMessage & { toolsetsInfo: unknown }>('SYNC_TOOLSETS'),
     SYNC_LIVE_CONTEXTS: bus<SyncMessage & { liveContextsInfo: unknown }>('SYNC_LIVE_CONTEXTS'),
@@ -52,7 +54,9 @@ export const SYMBOLS = {
     APPLY_SYSTEM_PROMPT_BUS: bus<SyncMessage & { prompt: string }>('APPLY_SYSTEM_PROMPT_BUS'),
     FORCE_STOP_STREAMING: bus<{ splitIds?: string[] }>('FORCE_STOP_STREAMING'),
     CONVERSATION_ADDED: bus<{ conversationId: string, projectId: string }>('CONVERSATION_ADDED'),
-    CONVERSATION_UPDATED: bus<{ conversationId: string, projectId: string | null, archivedAt: string | null, lastActivityAt: string | null }>('CONVERSATION_UPDATED'),
+    CONVERSATION_UPDATED: bus<{ conversationId: string, projectId: string | null, archivedAt: string | null, lastActivityAt: string | null }>(
+      'CONVERSATION_UPDATED',
+    ),
     /** Without a conversation the projects themselves have changed, and any may inherit something else. */
     CONVERSATION_PROJECT_UPDATED: bus<{ conversationId?: string, projectId?: string | null }>('CONVERSATION_PROJECT_UPDATED'),
     SYNC_ENCRYPTION_STATUS: bus('SYNC_ENCRYPTION_STATUS'),

@@ -4,7 +4,11 @@ interface Folder {
 }
 
 /** A folder cannot lie inside of itself, however deep; at the top it may always lie. `all` are the folders in which it may lie. */
-export function assertParent({ id, folderParentId }: { id?: string | null, folderParentId?: string | null }, all: readonly Folder[], goneMessage = 'The destination folder no longer exists.'): void {
+export function assertParent(
+  { id, folderParentId }: { id?: string | null, folderParentId?: string | null },
+  all: readonly Folder[],
+  goneMessage = 'The destination folder no longer exists.',
+): void {
   const parents = new Map(all.map(folder => [folder.id, folder.folderParentId]))
   const seen = new Set(id ? [id] : [])
   for (let above = folderParentId; above; above = parents.get(above)) {

@@ -43,8 +43,12 @@ export function describeInstalledModel({ entry, providerId, details = {} }: Mode
       { label: t('modelHub.localModels.modelDetail.parameterSize'), value: details.parameterSize ?? '' },
       { label: t('modelHub.localModels.modelDetail.quantizationLevel'), value: details.quantizationLevel ?? '' },
       { label: t('modelHub.localModels.modelDetail.family'), value: details.family ?? '' },
-      { label: t('modelHub.localModels.modelDetail.files'), value: fileCount > 1 ? t('modelHub.localModels.modelDetail.fileCount', { count: formatNumber(fileCount) }) : '' },
-    ].filter(({ value }) => value),
+      {
+        label: t('modelHub.localModels.modelDetail.files'),
+        value: fileCount > 1 ? t('modelHub.localModels.modelDetail.fileCount', { count: formatNumber(fileCount) }) : '',
+      },
+    ]
+      .filter(({ value }) => value),
     providerId,
     entry,
   }

@@ -27,7 +27,12 @@ export const engines: Room = {
     isWide: true,
     body: () => import('./settings/LocalEnginesSettings.vue'),
     searchEntries: [
-      { id: 'health', title: 'studio3.settings.search.entries.localEngines.title', description: 'studio3.settings.search.entries.localEngines.description', words: () => ['Ollama', ...isMLXOffered ? ['MLX'] : [], 'LLaMA.cpp', 'GGUF'] },
+      {
+        id: 'health',
+        title: 'studio3.settings.search.entries.localEngines.title',
+        description: 'studio3.settings.search.entries.localEngines.description',
+        words: () => ['Ollama', ...isMLXOffered ? ['MLX'] : [], 'LLaMA.cpp', 'GGUF'],
+      },
       { id: 'endpoint', title: 'sharedService.endpoint.title' },
       { id: 'models-path', title: 'sharedService.modelsPath.title' },
       { id: 'parallel-chats', title: 'localAI.parallel.title', description: 'localAI.parallel.description' },
@@ -56,9 +61,18 @@ export const engines: Room = {
       { id: 'auth-path', title: 'settings.zivuCliProxy.authPath.title' },
       { id: 'port', title: 'settings.zivuCliProxy.configs.port', description: 'settings.zivuCliProxy.configs.portDescription' },
       { id: 'retries', title: 'settings.zivuCliProxy.configs.retries', description: 'settings.zivuCliProxy.configs.retriesDescription' },
-      { id: 'network-access', title: 'settings.zivuCliProxy.configs.enableNetworkAccess', description: 'settings.zivuCliProxy.configs.enableNetworkAccessHelp' },
+      {
+        id: 'network-access',
+        title: 'settings.zivuCliProxy.configs.enableNetworkAccess',
+        description: 'settings.zivuCliProxy.configs.enableNetworkAccessHelp',
+      },
       { id: 'logs', title: 'settings.zivuCliProxy.configs.captureLogs', description: 'settings.zivuCliProxy.configs.captureLogsHelp' },
-      { id: 'auth', title: 'settings.zivuCliProxy.authStatus.title', description: 'settings.zivuCliProxy.authStatus.description', words: () => Object.values(CODING_SERVICES) },
+      {
+        id: 'auth',
+        title: 'settings.zivuCliProxy.authStatus.title',
+        description: 'settings.zivuCliProxy.authStatus.description',
+        words: () => Object.values(CODING_SERVICES),
+      },
     ],
   }, {
     key: 'local-models',
@@ -70,15 +84,38 @@ export const engines: Room = {
     isWide: true,
     body: () => import('./localModels/LocalModelsSettings.vue'),
     progress: localInstallProgress,
-    searchEntries: [{ id: 'local-models', title: 'studio3.settings.search.entries.localModels.title', description: 'studio3.settings.search.entries.localModels.description', words: () => ['GGUF', 'Hugging Face', 'Ollama'] }],
+    searchEntries: [{
+      id: 'local-models',
+      title: 'studio3.settings.search.entries.localModels.title',
+      description: 'studio3.settings.search.entries.localModels.description',
+      words: () => ['GGUF', 'Hugging Face', 'Ollama'],
+    }],
   }],
   dialogs: [() => import('./EngineDialogs.vue')],
   providerMenu: [remoteModelsMenu],
   ...isRunningAsApp && {
     commands: [
-      { name: 'openLlamaCppSettings', section: 'settings', icon: 'IconLlamaCpp', keywords: ['llama', 'gguf', 'engine'], to: '/settings/local-engines?engine=llamacpp' },
-      { name: 'openLlamaCppModels', section: 'settings', icon: 'IconLlamaCpp', keywords: ['llama', 'gguf', 'local models'], to: '/settings/local-models?engine=llamacpp' },
-      { name: 'openZivuCLIProxySettings', section: 'settings', icon: 'IconZivu', keywords: ['cli proxy', 'subscription', 'claude code', 'codex'], to: '/settings/zivu-cli-proxy' },
+      {
+        name: 'openLlamaCppSettings',
+        section: 'settings',
+        icon: 'IconLlamaCpp',
+        keywords: ['llama', 'gguf', 'engine'],
+        to: '/settings/local-engines?engine=llamacpp',
+      },
+      {
+        name: 'openLlamaCppModels',
+        section: 'settings',
+        icon: 'IconLlamaCpp',
+        keywords: ['llama', 'gguf', 'local models'],
+        to: '/settings/local-models?engine=llamacpp',
+      },
+      {
+        name: 'openZivuCLIProxySettings',
+        section: 'settings',
+        icon: 'IconZivu',
+        keywords: ['cli proxy', 'subscription', 'claude code', 'codex'],
+        to: '/settings/zivu-cli-proxy',
+      },
       {
         name: 'updateLlamaCpp',
         section: 'desktop',

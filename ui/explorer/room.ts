@@ -8,7 +8,17 @@ export const explorer: Room = {
     { path: '/context-explorer', name: 'context-explorer', page: () => import('./context/ContextExplorerPage.vue') },
   ],
   commands: [
-    { name: 'openModelMatchmaker', icon: 'tabler:adjustments-search', keywords: ['models', 'compare', 'strengths', 'ranking', 'recommend'], to: '/model-matchmaker' },
-    { name: 'openContextExplorer', icon: 'tabler:telescope', keywords: ['memory', 'vram', 'gpu', 'tokens', 'window', 'lessons', 'learn'], to: '/context-explorer' },
+    {
+      name: 'openModelMatchmaker',
+      icon: 'tabler:adjustments-search',
+      keywords: ['models', 'compare', 'strengths', 'ranking', 'recommend'],
+      to: '/model-matchmaker',
+    },
+    {
+      name: 'openContextExplorer',
+      icon: 'tabler:telescope',
+      keywords: ['memory', 'vram', 'gpu', 'tokens', 'window', 'lessons', 'learn'],
+      to: '/context-explorer',
+    },
   ],
 }

@@ -33,7 +33,11 @@ function readTheme(): ChartTheme {
     return `rgb(${pixel.getImageData(0, 0, 1, 1).data.slice(0, 3).join()})`
   }
   const colors = Object.entries(COLORS).map(([name, color]) => [name, toPlainColor(color)])
-  return { ...Object.fromEntries(colors) as Record<ColorName, string>, font: getComputedStyle(document.body).fontFamily, scale: Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / DEFAULT_FONT_SIZE }
+  return {
+    ...Object.fromEntries(colors) as Record<ColorName, string>,
+    font: getComputedStyle(document.body).fontFamily,
+    scale: Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / DEFAULT_FONT_SIZE,
+  }
 }
 
 /** The program's colours as charts need them. They follow theme, accent, mood and font. */
@@ -50,4 +54,21 @@ export const useChartTheme = createSharedComposable(() => {
  * For models side by side. Neighbours differ in lightness too, so that they stay apart
  * for those who do not see the hue; the last one is for what is summed up.
  */
-export const SERIES_COLORS = ['#398ccc', '#dbac59', '#009e89', '#c5a1ef', '#c66466', '#9cc373', '#717ed1', '#ef9e70', '#0098b5', '#e996c5', '#3a9c64', '#89b5fd', '#988710', '#42cbcb', '#ac6aaf', '#9aa3ad']
+export const SERIES_COLORS = [
+  '#398ccc',
+  '#dbac59',
+  '#009e89',
+  '#c5a1ef',
+  '#c66466',
+  '#9cc373',
+  '#717ed1',
+  '#ef9e70',
+  '#0098b5',
+  '#e996c5',
+  '#3a9c64',
+  '#89b5fd',
+  '#988710',
+  '#42cbcb',
+  '#ac6aaf',
+  '#9aa3ad',
+]

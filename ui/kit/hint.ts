@@ -56,8 +56,14 @@ function show(element: HTMLElement): void {
   tooltip ??= createTooltip()
   // Names of files, models and people are shown here: always as text, never as markup.
   tooltip.replaceChildren(Object.assign(document.createElement('span'), { className: 'line-clamp-6', dir: 'auto', textContent: content }))
-  for (const key of keys)
-    tooltip.append(Object.assign(document.createElement('kbd'), { className: 'shrink-0 rounded-sm px-1 font-sans text-2xs ring ring-muted', textContent: isModifier(key) ? modifierSymbol(key) : key }))
+  for (const key of keys) {
+    tooltip.append(
+      Object.assign(document.createElement('kbd'), {
+        className: 'shrink-0 rounded-sm px-1 font-sans text-2xs ring ring-muted',
+        textContent: isModifier(key) ? modifierSymbol(key) : key,
+      }),
+    )
+  }
   document.body.append(tooltip)
   owner = element
   if (content && !element.hasAttribute('aria-describedby') && element.getAttribute('aria-label') !== content)

@@ -11,10 +11,25 @@ const choicesOf = async (formId: string) => (await import('#ui/chat/split/splitC
 export const knowledge: Room = {
   name: 'knowledge',
   commands: [
-    { name: 'openKnowledgeStack', icon: 'tabler:stack-2', keywords: ['knowledge', 'rag', 'files'], to: '/knowledge-stacks', shortcutId: 'navigation.open-knowledge-stack', isDesktopOnly: true },
+    {
+      name: 'openKnowledgeStack',
+      icon: 'tabler:stack-2',
+      keywords: ['knowledge', 'rag', 'files'],
+      to: '/knowledge-stacks',
+      shortcutId: 'navigation.open-knowledge-stack',
+      isDesktopOnly: true,
+    },
   ],
   pages: isRunningAsApp ? [{ path: '/knowledge-stacks/:id?', layout: 'panel', page: () => import('./page/KnowledgeStacksPage.vue') }] : [],
-  footer: [{ id: 'knowledge-stack', order: 50, label: 'knowledgeStack.page', icon: 'tabler:stack-2', route: '/knowledge-stacks', desktopOnly: true, activity: () => import('./page/composingActivity.ts') }],
+  footer: [{
+    id: 'knowledge-stack',
+    order: 50,
+    label: 'knowledgeStack.page',
+    icon: 'tabler:stack-2',
+    route: '/knowledge-stacks',
+    desktopOnly: true,
+    activity: () => import('./page/composingActivity.ts'),
+  }],
   startUp: {
     'knowledge stacks follow their sources': () => isRunningAsApp && import('./watching/backgroundWatch.ts').then(m => m.startBackgroundWatch()),
     'chunks of deleted replies': () => import('./retrieval/keptChunks.ts').then(m => m.deleteForgottenChunks()),
@@ -22,7 +37,11 @@ export const knowledge: Room = {
   restsOnArrival: [db => import('./watching/putStacksToRest.ts').then(m => m.putStacksToRest(db))],
   squadTasks: ['piiScrubbing'],
   answers: { findStackSettings: chosen => import('./retrieval/querySettings.ts').then(m => m.resolveEffectiveKnowledgeStacksInfo(chosen)) },
-  requestSteps: [{ id: 'knowledge-stacks', order: 20, collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)) }],
+  requestSteps: [{
+    id: 'knowledge-stacks',
+    order: 20,
+    collect: context => import('./retrieval/collectKnowledgeStacks.ts').then(m => m.collectKnowledgeStacks(context)),
+  }],
   // The stores lie with the desktop process.
   composer: isRunningAsApp
     ? [{
@@ -40,7 +59,12 @@ export const knowledge: Room = {
     ? [() => {
         const { activeConversation } = useActiveTextConversationSession()
         const { isTransient, isVapor } = activeConversation
-        return [{ label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: !isTransient && !isVapor, command: () => void import('./addTo/addToStack.ts').then(m => m.addConversationToStack(activeConversation)) }]
+        return [{
+          label: t('knowledgeStack.addTo.label'),
+          icon: 'tabler:stack-2',
+          visible: !isTransient && !isVapor,
+          command: () => void import('./addTo/addToStack.ts').then(m => m.addConversationToStack(activeConversation)),
+        }]
       }]
     : [],
   messageContexts: [{

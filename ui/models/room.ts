@@ -12,10 +12,27 @@ import { useModelPrices } from './usage/useModelPrices.ts'
 export const models: Room = {
   name: 'models',
   commands: [
-    { name: 'openRemoteModels', icon: 'tabler:apps', keywords: ['providers', 'api key', 'connect'], to: '/settings/model-providers', shortcutId: 'navigation.open-remote-models' },
-    { name: 'openLocalModels', icon: 'tabler:device-desktop', keywords: ['local', 'download'], to: '/settings/local-models', shortcutId: 'navigation.open-local-models' },
+    {
+      name: 'openRemoteModels',
+      icon: 'tabler:apps',
+      keywords: ['providers', 'api key', 'connect'],
+      to: '/settings/model-providers',
+      shortcutId: 'navigation.open-remote-models',
+    },
+    {
+      name: 'openLocalModels',
+      icon: 'tabler:device-desktop',
+      keywords: ['local', 'download'],
+      to: '/settings/local-models',
+      shortcutId: 'navigation.open-local-models',
+    },
   ],
-  pages: [{ path: '/welcome', name: 'welcome', page: () => import('./firstRun/WelcomePage.vue'), beforeEnter: async () => await findWayPastWelcome() ?? (isRunningAsApp ? '/welcome-app' : undefined) }],
+  pages: [{
+    path: '/welcome',
+    name: 'welcome',
+    page: () => import('./firstRun/WelcomePage.vue'),
+    beforeEnter: async () => await findWayPastWelcome() ?? (isRunningAsApp ? '/welcome-app' : undefined),
+  }],
   settings: [
     {
       key: 'model-providers',
@@ -33,7 +50,15 @@ export const models: Room = {
         words: () => [t('modelHub.languageModelsProviders.providerForm.credentials.apiKey')],
       }, 'defaultModel'],
     },
-    { key: 'model-squad', order: 10, label: 'modelSquad.title', icon: 'tabler:topology-star', group: 'models', body: () => import('./squadSettings/ModelSquadSettings.vue'), searchEntries: ['modelSquad'] },
+    {
+      key: 'model-squad',
+      order: 10,
+      label: 'modelSquad.title',
+      icon: 'tabler:topology-star',
+      group: 'models',
+      body: () => import('./squadSettings/ModelSquadSettings.vue'),
+      searchEntries: ['modelSquad'],
+    },
   ],
   squadTasks: ['iconFinder'],
   projectFields: [{

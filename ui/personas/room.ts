@@ -9,7 +9,13 @@ const emptySplit = () => import('./chat/EmptySpeakerSplit.vue')
 /** Who answers and who asks: personas and crews of a chat, and the user's own personas. */
 export const personas: Room = {
   name: 'personas',
-  commands: [{ name: 'openPersonas', icon: 'tabler:user-scan', keywords: ['personas', 'crews'], to: '/persona-studio', shortcutId: 'navigation.open-personas' }],
+  commands: [{
+    name: 'openPersonas',
+    icon: 'tabler:user-scan',
+    keywords: ['personas', 'crews'],
+    to: '/persona-studio',
+    shortcutId: 'navigation.open-personas',
+  }],
   pages: [
     { path: '/persona-studio/:section?', layout: 'panel', page: () => import('./studio/assistants/AssistantStudio.vue') },
     { path: '/persona-studio/crews/:section?', layout: 'panel', page: () => import('./studio/crews/CrewStudio.vue') },
@@ -73,7 +79,12 @@ export const personas: Room = {
   ],
   messageAddOns: [
     { id: 'persona', place: 'face', component: () => import('./chat/PersonaFace.vue'), isShown: ({ node }) => Boolean(node.extras?.personaContext) },
-    { id: 'mentioned-personas', place: 'above', component: () => import('./chat/MentionedPersonas.vue'), isShown: ({ node }) => Boolean(node.extras?.crewTargetPersonaIds?.length) },
+    {
+      id: 'mentioned-personas',
+      place: 'above',
+      component: () => import('./chat/MentionedPersonas.vue'),
+      isShown: ({ node }) => Boolean(node.extras?.crewTargetPersonaIds?.length),
+    },
   ],
   attachmentHolders: [personaHolder],
   messageMenus: [memoryMenu],

@@ -28,7 +28,9 @@ interface UnstoredReply {
 }
 
 /** Asks a model by the steps that a chat takes, for a reply that no conversation keeps. Answers its last report. */
-export async function streamUnstoredReply({ lineage, messages = [], context, modelInfo, reply, found, source, signal, onFound, onGenerate }: UnstoredReply): Promise<StreamingMessageUpdate | undefined> {
+export async function streamUnstoredReply(
+  { lineage, messages = [], context, modelInfo, reply, found, source, signal, onFound, onGenerate }: UnstoredReply,
+): Promise<StreamingMessageUpdate | undefined> {
   const request = await runRequestMiddlewares({
     lineageMessageNodes: lineage,
     messages,
@@ -38,11 +40,21 @@ export async function streamUnstoredReply({ lineage, messages = [], context, mod
     signal,
     report(more) {
       Object.assign(found, more)
-      Object.assign(reply, { rtdId: found.rtd?.rtdId ?? null, knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null, liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null })
+      Object.assign(reply, {
+        rtdId: found.rtd?.rtdId ?? null,
+        knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null,
+        liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null,
+      })
       onFound?.()
     },
   })
   const streaming = useMessageStreaming<ReplyContext>()
-  await askModel(streaming, request.messages, { modelInfo: copyRecord(modelInfo), extras: { ...context, ...request.extraContext, streamingNode: reply }, abortSignal: signal, modelUsageSourceMetadata: source, onGenerate })
+  await askModel(streaming, request.messages, {
+    modelInfo: copyRecord(modelInfo),
+    extras: { ...context, ...request.extraContext, streamingNode: reply },
+    abortSignal: signal,
+    modelUsageSourceMetadata: source,
+    onGenerate,
+  })
   return streaming.streamingMessage.value
 }

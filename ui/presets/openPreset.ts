@@ -10,7 +10,9 @@ import { normalizeSplitPresetTemplates } from '#ui/data/splitPresets/presetTempl
 import { useSplitPresetsStore } from './splitPresetsStore.ts'
 import { toPresetSplit } from './splitTemplates.ts'
 
-export const describeParts = (parts: NamedParts): string => formatList(Object.entries(parts).map(([part, ids]) => t(`splitPreset.parts.${part}`, {}, ids.length)))
+export function describeParts(parts: NamedParts): string {
+  return formatList(Object.entries(parts).map(([part, ids]) => t(`splitPreset.parts.${part}`, {}, ids.length)))
+}
 
 /** The preset's splits without deleted items, and which items those are. */
 async function findTemplates(presetId: string) {

@@ -53,7 +53,9 @@ function mergeContent(stored: Content, typed: Content, before: Content): Content
 
 function withSelection(extras: SplitPresetTemplate['extras'], selection: DynamicAttachmentSelection): SplitPresetTemplate['extras'] {
   const { attachmentsStudioDynamicSelection, attachmentsStudioDynamicSelectionOverridesProject, ...others } = extras ?? {}
-  return hasDynamicSelection(selection) ? { ...others, attachmentsStudioDynamicSelection: { ...copyRecord(selection) }, attachmentsStudioDynamicSelectionOverridesProject: true } : others
+  return hasDynamicSelection(selection)
+    ? { ...others, attachmentsStudioDynamicSelection: { ...copyRecord(selection) }, attachmentsStudioDynamicSelectionOverridesProject: true }
+    : others
 }
 
 /** A preset while it is edited. What was not saved is there again when it opens the next time. */
@@ -77,11 +79,16 @@ export const usePresetEditor = defineScopedStore((formId) => {
   const toContent = (content: Content): Content => ({ name: content.name.trim(), templates: content.templates.map(toStoredTemplate) })
   const current = computed(() => toContent({ name: name.value, templates: templates.value }))
   const isDirty = computed(() => isLoaded.value && !isSameContent(current.value, toContent(stored.value)))
-  const isDuplicate = computed(() => current.value.name !== preset.value?.name && store.splitPresets.some(other => other.id !== presetId && other.name === current.value.name))
+  const isDuplicate = computed(() =>
+    current.value.name !== preset.value?.name && store.splitPresets.some(other => other.id !== presetId && other.name === current.value.name),
+  )
   const canSave = computed(() => (isDirty.value || !presetId) && current.value.name !== '' && !isDuplicate.value && templates.value.length > 0)
 
   const unsaved = useDraft(() => `splitPreset:${presetId ?? 'new'}`)
-  watch([isDirty, current], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify({ ...current.value, before: toContent(stored.value) }) : undefined))
+  watch(
+    [isDirty, current],
+    () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify({ ...current.value, before: toContent(stored.value) }) : undefined),
+  )
 
   /** Under this id the composer's pickers choose for a template. */
   const choicesIdOf = (templateId: string) => `${formId}:${templateId}`
@@ -97,8 +104,17 @@ export const usePresetEditor = defineScopedStore((formId) => {
     const isSame = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
     scope.run(() => SPLIT_CHOICES.forEach((choice) => {
       const field = templateField(choice)
-      watch(() => find(id)?.[field], value => isSame(value, choices.chosen[choice]) || void choices.load(choice, copyRecord(value) as never), { immediate: true, flush: 'sync' })
-      watch(() => choices.chosen[choice], value => !find(id) || isSame(value, find(id)![field]) || change(id, { [field]: copyRecord(value), ...choice === 'userPersonaInfo' && { isUserNobody: value === null } }), { flush: 'sync' })
+      watch(() => find(id)?.[field], value => isSame(value, choices.chosen[choice]) || void choices.load(choice, copyRecord(value) as never), {
+        immediate: true,
+        flush: 'sync',
+      })
+      watch(
+        () => choices.chosen[choice],
+        value =>
+          !find(id) || isSame(value, find(id)![field])
+          || change(id, { [field]: copyRecord(value), ...choice === 'userPersonaInfo' && { isUserNobody: value === null } }),
+        { flush: 'sync' },
+      )
     }))
     const dynamic = useDynamicSelection(choicesIdOf(id))
     const storedSelection = () => normalizeDynamicSelection(find(id)?.extras?.attachmentsStudioDynamicSelection)
@@ -130,7 +146,9 @@ export const usePresetEditor = defineScopedStore((formId) => {
     const first = presetId ? undefined : await newTemplate()
     if (isLoaded.value)
       return
-    stored.value = preset.value ? { name: preset.value.name, templates: alignSharedValues(normalizeSplitPresetTemplates(preset.value.templates)) } : { name: '', templates: first ? [first] : [] }
+    stored.value = preset.value
+      ? { name: preset.value.name, templates: alignSharedValues(normalizeSplitPresetTemplates(preset.value.templates)) }
+      : { name: '', templates: first ? [first] : [] }
     const { data: kept } = keptContent.safeParse(tryParseJson(unsaved.value))
     const read = ({ name, templates }: z.infer<typeof content>) => ({ name, templates: normalizeSplitPresetTemplates(templates) })
     const typed = kept && read(kept)
@@ -169,7 +187,12 @@ export const usePresetEditor = defineScopedStore((formId) => {
     const incomplete = templates.value.find(({ modelInfo }) => !modelInfo)
     if (incomplete) {
       openId.value = incomplete.id
-      useAppToast().add({ severity: 'error', summary: t('splitPreset.invalidTemplatesMessage.summary'), detail: t('splitPreset.invalidTemplatesMessage.detail'), life: 5000 })
+      useAppToast().add({
+        severity: 'error',
+        summary: t('splitPreset.invalidTemplatesMessage.summary'),
+        detail: t('splitPreset.invalidTemplatesMessage.detail'),
+        life: 5000,
+      })
       return undefined
     }
     isSaving.value = true

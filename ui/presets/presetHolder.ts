@@ -10,8 +10,14 @@ export const presetHolder: AttachmentHolder = {
   label: 'splitPreset.title',
   icon: 'tabler:columns-3',
   order: 50,
-  find: async attachmentId => (await findSplitPresetsByAttachment(attachmentId)).flatMap(({ id, name, templates }) => templates.flatMap((template, index) =>
-    template.selectableAttachments?.some(reference => reference.id === attachmentId) ? [{ id, name: t('splitPreset.splitOf', { index: index + 1, name }), extras: { index } }] : [])),
+  find: async attachmentId =>
+    (await findSplitPresetsByAttachment(attachmentId)).flatMap(({ id, name, templates }) =>
+      templates.flatMap((template, index) =>
+        template.selectableAttachments?.some(reference => reference.id === attachmentId)
+          ? [{ id, name: t('splitPreset.splitOf', { index: index + 1, name }), extras: { index } }]
+          : [],
+      ),
+    ),
   remove: ({ id, extras }, attachmentId) => Result.from(async () => {
     await removeAttachmentFromSplitPresetTemplate(id, attachmentId, Number(extras?.index))
     await useSplitPresetsStore().forceLoadSplitPresets()

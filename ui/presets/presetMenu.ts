@@ -17,9 +17,18 @@ export function presetMenu(): MenuItem[] {
     label: t('splitPreset.title', {}, 2),
     icon: 'tabler:columns-3',
     items: [
-      ...newest.map((preset): MenuItem => ({ label: preset.name, command: () => void store.openSplitPreset(preset.id), editCommand: () => void (savingSplits.value = { preset }) })),
+      ...newest.map((preset): MenuItem => ({
+        label: preset.name,
+        command: () => void store.openSplitPreset(preset.id),
+        editCommand: () => void (savingSplits.value = { preset }),
+      })),
       { separator: true, visible: newest.length > 0 },
-      { label: t('conversationActions.saveSplitsAs'), icon: 'tabler:device-floppy', visible: !isAgentModeSession, command: () => void (savingSplits.value = {}) },
+      {
+        label: t('conversationActions.saveSplitsAs'),
+        icon: 'tabler:device-floppy',
+        visible: !isAgentModeSession,
+        command: () => void (savingSplits.value = {}),
+      },
       { label: t('splitPreset.manage'), icon: 'tabler:settings', command: () => void (openedHub.value = {}) },
     ],
   }]

@@ -15,16 +15,30 @@ function choosablePresets() {
 export const presets: Room = {
   name: 'presets',
   commands: [
-    { name: 'openSplitPreset', section: 'create', icon: 'tabler:columns-3', keywords: ['open', 'preset', 'splits', 'arrangement', 'template'], isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay, choices: choosablePresets },
+    {
+      name: 'openSplitPreset',
+      section: 'create',
+      icon: 'tabler:columns-3',
+      keywords: ['open', 'preset', 'splits', 'arrangement', 'template'],
+      isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay,
+      choices: choosablePresets,
+    },
     {
       name: 'saveSplitsAsPreset',
       section: 'create',
       icon: 'tabler:device-floppy',
       keywords: ['preset', 'splits', 'save'],
-      isVisible: ({ isConversationRoute, hasBlockingOverlay }) => isConversationRoute && !hasBlockingOverlay && !useActiveTextConversationSession().isAgentModeSession,
+      isVisible: ({ isConversationRoute, hasBlockingOverlay }) =>
+        isConversationRoute && !hasBlockingOverlay && !useActiveTextConversationSession().isAgentModeSession,
       execute: () => void (savingSplits.value = {}),
     },
-    { name: 'manageSplitPresets', icon: 'tabler:columns-3', keywords: ['preset', 'splits', 'edit', 'import', 'export'], isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay, execute: () => void (openedHub.value = {}) },
+    {
+      name: 'manageSplitPresets',
+      icon: 'tabler:columns-3',
+      keywords: ['preset', 'splits', 'edit', 'import', 'export'],
+      isVisible: ({ hasBlockingOverlay }) => !hasBlockingOverlay,
+      execute: () => void (openedHub.value = {}),
+    },
   ],
   conversationMenus: [presetMenu],
   dialogs: [() => import('./PresetDialogs.vue')],

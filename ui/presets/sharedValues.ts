@@ -6,7 +6,9 @@ export type SyncEntity = typeof SYNC_ENTITIES[keyof typeof SYNC_ENTITIES]['value
 
 const ENTITIES = Object.values(SYNC_ENTITIES).map(({ value }) => value)
 
-const sharesValue = ({ syncState, syncEntities }: SplitPresetTemplate, entity: string): boolean => syncState !== false && syncEntities?.includes(entity) === true
+function sharesValue({ syncState, syncEntities }: SplitPresetTemplate, entity: string): boolean {
+  return syncState !== false && syncEntities?.includes(entity) === true
+}
 
 function hasValue(value: SplitPresetTemplate[SyncEntity]): boolean {
   return typeof value === 'object' && value !== null && 'text' in value ? value.text !== '' : Boolean(value)

@@ -59,9 +59,11 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
     findSplitPreset: (id: string | undefined) => splitPresets.value.find(preset => preset.id === id),
     openSplitPreset,
     saveSplitPreset: (preset: NewSplitPreset) => thenShow(saveNewSplitPreset(preset), row => splitPresets.value = [...splitPresets.value, row]),
-    updateSplitPreset: (id: string, preset: NewSplitPreset) => thenShow(updateSplitPresetById(id, preset), row => splitPresets.value = splitPresets.value.map(other => other.id === id ? row : other)),
+    updateSplitPreset: (id: string, preset: NewSplitPreset) =>
+      thenShow(updateSplitPresetById(id, preset), row => splitPresets.value = splitPresets.value.map(other => other.id === id ? row : other)),
     deleteSplitPresets: deleteSplitPresetsByIds,
     cloneSplitPreset: (preset: SplitPresetRow) => thenShow(copySplitPresetRow(preset), forceLoadSplitPresets),
-    importZippedPresetsFile: (archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders) => thenShow(importSplitPresetsArchive(archive, workspace, ask, providers), forceLoadSplitPresets),
+    importZippedPresetsFile: (archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders) =>
+      thenShow(importSplitPresetsArchive(archive, workspace, ask, providers), forceLoadSplitPresets),
   }
 })

@@ -19,13 +19,20 @@ const CHOSEN_EXTRAS = ['promptBeforePersona', 'attachmentsStudioDynamicSelection
 export const templateField = (choice: keyof SplitChoices): keyof SplitPresetTemplate => choice === 'attachments' ? 'selectableAttachments' : choice
 
 /** A web search that is switched off is none. */
-export const toStoredTemplate = <T extends SplitPresetTemplate>(template: T): T => ({ ...template, rtdInfo: template.rtdInfo?.isEnabled ? template.rtdInfo : null })
+export function toStoredTemplate<T extends SplitPresetTemplate>(template: T): T {
+  return {
+    ...template,
+    rtdInfo: template.rtdInfo?.isEnabled ? template.rtdInfo : null,
+  }
+}
 
 /** A split of the open conversation, such that a new one can begin in the same way. */
 export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps, ...split }: ChatSplit): IdentifiedTemplate {
   const queue = useSplitTurnstileQueue(id)
   // Sending deselects each file: when none is selected, all are taken.
-  const attachments = split.attachments?.some(({ isSelected }) => isSelected) ? split.attachments : split.attachments?.map(attachment => ({ ...attachment, isSelected: true }))
+  const attachments = split.attachments?.some(({ isSelected }) => isSelected)
+    ? split.attachments
+    : split.attachments?.map(attachment => ({ ...attachment, isSelected: true }))
   const chosenExtras = CHOSEN_EXTRAS.flatMap(key => extras?.[key] ? [[key, extras[key]]] : [])
   return copyRecord(toStoredTemplate({
     id: generateId(),
@@ -56,24 +63,50 @@ export const PRESET_OPTIONS = {
 }
 export type PresetOption = keyof typeof PRESET_OPTIONS
 
-const without = <T extends object>(record: T, names: readonly string[]): T => Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) as T
+function without<T extends object>(record: T, names: readonly string[]): T {
+  return Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) as T
+}
 
 export function keepOptions(template: IdentifiedTemplate, kept: readonly PresetOption[]): IdentifiedTemplate {
   const dropped = (Object.keys(PRESET_OPTIONS) as PresetOption[]).filter(option => !kept.includes(option)).flatMap(option => PRESET_OPTIONS[option])
   const { systemPrompt, extras } = template
   const before = extras?.promptBeforePersona
   // Without the persona, its text leaves the system prompt, too.
-  const own = systemPrompt && before && !kept.includes('speaker') ? { ...systemPrompt, text: systemPrompt.text.replace(before.joined, () => '').trim() || before.text } : systemPrompt
+  const own = systemPrompt && before && !kept.includes('speaker')
+    ? { ...systemPrompt, text: systemPrompt.text.replace(before.joined, () => '').trim() || before.text }
+    : systemPrompt
   return without({ ...template, systemPrompt: own, extras: extras && without(extras, dropped) }, dropped)
 }
 
 export function toPresetSplit(template: SplitPresetTemplate): PresetSplit {
-  const { modelInfo = null, systemPrompt = null, extras = null, userPrompt, splitSize, syncState = true, turnstileEntries, turnstileFallbackModelInfo, turnstileUserInputVariables } = copyRecord(template)
+  const {
+    modelInfo = null,
+    systemPrompt = null,
+    extras = null,
+    userPrompt,
+    splitSize,
+    syncState = true,
+    turnstileEntries,
+    turnstileFallbackModelInfo,
+    turnstileUserInputVariables,
+  } = copyRecord(template)
   const hasTurnstile = Boolean(turnstileEntries?.length || turnstileFallbackModelInfo || Object.keys(turnstileUserInputVariables ?? {}).length)
   return {
-    attributes: { modelInfo, systemPrompt, extras, ...Object.fromEntries(SPLIT_CHOICES.map(choice => [choice, copyRecord(template[templateField(choice)]) ?? null])) },
-    renderingProps: { isSyncOn: syncState, initialPrompt: userPrompt, presetFileIds: template.selectableAttachments?.map(({ id }) => id) ?? [], ...splitSize && { size: splitSize } },
+    attributes: {
+      modelInfo,
+      systemPrompt,
+      extras,
+      ...Object.fromEntries(SPLIT_CHOICES.map(choice => [choice, copyRecord(template[templateField(choice)]) ?? null])),
+    },
+    renderingProps: {
+      isSyncOn: syncState,
+      initialPrompt: userPrompt,
+      presetFileIds: template.selectableAttachments?.map(({ id }) => id) ?? [],
+      ...splitSize && { size: splitSize },
+    },
     onMade: id => template.isUserNobody && !template.userPersonaInfo && void useSplitChoices(id).load('userPersonaInfo', null),
-    turnstile: hasTurnstile ? { entries: turnstileEntries ?? [], fallbackModelInfo: turnstileFallbackModelInfo, userInputVariables: turnstileUserInputVariables ?? {} } : undefined,
+    turnstile: hasTurnstile
+      ? { entries: turnstileEntries ?? [], fallbackModelInfo: turnstileFallbackModelInfo, userInputVariables: turnstileUserInputVariables ?? {} }
+      : undefined,
   }
 }

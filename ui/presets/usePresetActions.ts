@@ -53,7 +53,12 @@ export function usePresetActions() {
       const providers = await findKnownProviders()
       const imported = await store.importZippedPresetsFile(file, workspace, askAboutVariables, providers)
       if (imported.isErr) {
-        tellError(reasonOr(imported.error, t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail')))
+        tellError(
+          reasonOr(
+            imported.error,
+            t(imported.error instanceof NewerArchiveError ? 'splitPreset.import.newerVersion' : 'splitPreset.import.errorMessage.detail'),
+          ),
+        )
         return undefined
       }
       done(providers.noteForeign(t('splitPreset.import.successMessage.detail', {}, imported.value.length)))
@@ -85,12 +90,19 @@ export function usePresetActions() {
     /** A workspace that has a preset of that name keeps its own. Answers whether all have one now. */
     async copyToWorkspaces(preset: SplitPresetRow, targets: readonly WorkspaceRow[]): Promise<boolean> {
       const saved = await copyPresetToWorkspaces(preset, targets)
-      if (saved.isErr)
+      if (saved.isErr) {
         tellError(t('copyOrMoveItemToWorkspace.errorMessage.copyDetail', { item }, targets.length))
-      else if (saved.value < targets.length)
-        useAppToast().add({ severity: 'info', summary: t(saved.value > 0 ? 'copyOrMoveItemToWorkspace.partialCopyWarningMessage.summary' : 'copyOrMoveItemToWorkspace.alreadyCopied'), life: 5000 })
-      else
+      }
+      else if (saved.value < targets.length) {
+        useAppToast().add({
+          severity: 'info',
+          summary: t(saved.value > 0 ? 'copyOrMoveItemToWorkspace.partialCopyWarningMessage.summary' : 'copyOrMoveItemToWorkspace.alreadyCopied'),
+          life: 5000,
+        })
+      }
+      else {
         done(t('copyOrMoveItemToWorkspace.successMessage.copyDetail', { item }, targets.length))
+      }
       return saved.isOk
     },
   }

@@ -10,8 +10,20 @@ const fieldButton = () => import('./picker/PromptFieldButton.vue')
 export const prompts: Room = {
   name: 'prompts',
   commands: [
-    { name: 'openPromptsLibrary', icon: 'IconPromptsStudio', keywords: ['prompts', 'templates'], to: '/prompt-studio', shortcutId: 'navigation.open-prompts-library' },
-    { name: 'openTurnstiles', icon: 'IconTurnstile', keywords: ['turnstiles', 'steps', 'workflow'], to: '/turnstiles', shortcutId: 'navigation.open-turnstiles' },
+    {
+      name: 'openPromptsLibrary',
+      icon: 'IconPromptsStudio',
+      keywords: ['prompts', 'templates'],
+      to: '/prompt-studio',
+      shortcutId: 'navigation.open-prompts-library',
+    },
+    {
+      name: 'openTurnstiles',
+      icon: 'IconTurnstile',
+      keywords: ['turnstiles', 'steps', 'workflow'],
+      to: '/turnstiles',
+      shortcutId: 'navigation.open-turnstiles',
+    },
     { name: 'openSkills', icon: 'tabler:components', keywords: ['skills', 'agents'], to: '/skills-studio', isDesktopOnly: true },
   ],
   pages: [
@@ -24,9 +36,31 @@ export const prompts: Room = {
     ...isRunningAsApp ? [{ path: '/skills-studio/:section?', layout: 'panel' as const, page: () => import('./skills/SkillsStudio.vue') }] : [],
   ],
   footer: [
-    { id: 'prompts-studio', order: 55, label: 'prompts', icon: 'IconPromptsStudio', route: '/prompt-studio', activity: () => import('./library/installingActivity.ts') },
-    { id: 'turnstile', order: 56, label: 'turnstileStudio.title', icon: 'IconTurnstile', route: '/turnstiles', activity: () => import('./turnstiles/library/installingActivity.ts') },
-    { id: 'skills-studio', order: 57, label: 'skills.title', icon: 'tabler:components', route: '/skills-studio', desktopOnly: true, activity: () => import('./skills/installingActivity.ts') },
+    {
+      id: 'prompts-studio',
+      order: 55,
+      label: 'prompts',
+      icon: 'IconPromptsStudio',
+      route: '/prompt-studio',
+      activity: () => import('./library/installingActivity.ts'),
+    },
+    {
+      id: 'turnstile',
+      order: 56,
+      label: 'turnstileStudio.title',
+      icon: 'IconTurnstile',
+      route: '/turnstiles',
+      activity: () => import('./turnstiles/library/installingActivity.ts'),
+    },
+    {
+      id: 'skills-studio',
+      order: 57,
+      label: 'skills.title',
+      icon: 'tabler:components',
+      route: '/skills-studio',
+      desktopOnly: true,
+      activity: () => import('./skills/installingActivity.ts'),
+    },
   ],
   startUp: isRunningAsApp ? { 'skills for coding agents': () => import('./skills/store/installedSkills.ts').then(m => m.syncSkillLinks()) } : {},
   restsOnArrival: [db => import('#ui/data/skills/skillPreferences.ts').then(m => m.switchOffForeignSkills(db))],

@@ -40,7 +40,18 @@ async function toggleOnTop(): Promise<void> {
 export function conversationMenu(): MenuItem[] {
   const { id, isTransient, isVapor, archivedAt } = useActiveTextConversationSession().activeConversation
   return [
-    { label: t('conversationActions.trackInTree'), icon: 'tabler:list-tree', visible: !isTransient && !isVapor && !archivedAt, command: () => void showInTree(id) },
-    { label: t('conversationActions.alwaysOnTop'), icon: 'tabler:picture-in-picture-top', visible: isRunningAsApp, checked: isOnTop.value, command: () => void toggleOnTop() },
+    {
+      label: t('conversationActions.trackInTree'),
+      icon: 'tabler:list-tree',
+      visible: !isTransient && !isVapor && !archivedAt,
+      command: () => void showInTree(id),
+    },
+    {
+      label: t('conversationActions.alwaysOnTop'),
+      icon: 'tabler:picture-in-picture-top',
+      visible: isRunningAsApp,
+      checked: isOnTop.value,
+      command: () => void toggleOnTop(),
+    },
   ]
 }

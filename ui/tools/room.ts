@@ -10,7 +10,13 @@ export const tools: Room = {
   commands: [
     { name: 'openTools', icon: 'IconToolbox', keywords: ['tools', 'mcp'], to: '/toolbox', shortcutId: 'navigation.open-toolbox' },
     { name: 'openToolsets', icon: 'tabler:tools', keywords: ['toolsets', 'mcp'], to: '/toolbox/toolsets', shortcutId: 'navigation.open-toolsets-tab' },
-    { name: 'openLiveContexts', icon: 'IconLiveContext', keywords: ['live', 'api', 'data'], to: '/toolbox/live-contexts', shortcutId: 'navigation.open-live-contexts-tab' },
+    {
+      name: 'openLiveContexts',
+      icon: 'IconLiveContext',
+      keywords: ['live', 'api', 'data'],
+      to: '/toolbox/live-contexts',
+      shortcutId: 'navigation.open-live-contexts-tab',
+    },
   ],
   pages: [
     { path: '/toolbox/:section(tools|toolsets|live-contexts)?/:item?', page: () => import('./toolbox/ToolboxStudio.vue'), layout: 'panel' },
@@ -30,7 +36,11 @@ export const tools: Room = {
       { id: 'token', title: 'settings.remoteToolsConnector.connectionToken.title', description: 'settings.remoteToolsConnector.connectionToken.description' },
       { id: 'web-page', title: 'settings.remoteToolsConnector.webPage.title', description: 'settings.remoteToolsConnector.webPage.description' },
       { id: 'tunnel', title: 'settings.remoteToolsConnector.enableTunneling' },
-      { id: 'paths', title: 'remoteToolsConnector.connect.toolCommandPaths.title', description: 'remoteToolsConnector.connect.toolCommandPaths.settingsDescription' },
+      {
+        id: 'paths',
+        title: 'remoteToolsConnector.connect.toolCommandPaths.title',
+        description: 'remoteToolsConnector.connect.toolCommandPaths.settingsDescription',
+      },
     ],
   }],
   startUp: {
@@ -84,6 +94,8 @@ export const tools: Room = {
   workspaceRemains: isRunningAsApp ? [workspace => import('./servers/toolLogins.ts').then(m => m.noteLogins(workspace))] : [],
   // The web build borrows the tools of another machine.
   dialogs: [() => import('./toolbox/GlobalEditDrawers.vue'), ...isRunningAsApp ? [] : [() => import('./companion/PelloreConnectForm.vue')]],
-  webReaders: isRunningAsApp ? [] : [{ id: 'companion', order: 30, kinds: ['webpage', 'youTubeLink'], isReady: () => false, notice: () => import('./companion/PelloreConnectInfo.vue') }],
+  webReaders: isRunningAsApp
+    ? []
+    : [{ id: 'companion', order: 30, kinds: ['webpage', 'youTubeLink'], isReady: () => false, notice: () => import('./companion/PelloreConnectInfo.vue') }],
   sidebarControls: isRunningAsApp ? [] : [() => import('./companion/SidebarRemoteToolsConnector.vue')],
 }

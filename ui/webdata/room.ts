@@ -43,7 +43,12 @@ export const webdata: Room = {
     picker: () => import('./composer/RTDSelector.vue'),
     status: () => import('./composer/WebSearchStatus.vue'),
   }],
-  messageAddOns: [{ id: 'web-search', place: 'above', component: () => import('./message/SearchingNotice.vue'), isShown: ({ node }) => isSearchingAmidReply(node) }],
+  messageAddOns: [{
+    id: 'web-search',
+    place: 'above',
+    component: () => import('./message/SearchingNotice.vue'),
+    isShown: ({ node }) => isSearchingAmidReply(node),
+  }],
   messageContexts: [{
     id: 'rtd',
     order: 20,

@@ -70,7 +70,18 @@ export const useSearchDefaultsStore = defineStore('searchDefaults', () => {
     /** What was kept for a provider when it became the default. */
     optionsFor: (id: string): Partial<SearchInfo> => config.value.advanceOptions.find(entry => entry.id === id)?.options ?? {},
     /** Makes the way in which a split searches the default. */
-    async saveRTDProviderConfig({ searchProviderId, source, mode: newMode = 'push', provider: _, isEnabled: _on, isDefaultConfigured: _configured, customSearchQuery: _query, ...options }: SearchInfo): Promise<Result<unknown>> {
+    async saveRTDProviderConfig(
+      {
+        searchProviderId,
+        source,
+        mode: newMode = 'push',
+        provider: _,
+        isEnabled: _on,
+        isDefaultConfigured: _configured,
+        customSearchQuery: _query,
+        ...options
+      }: SearchInfo,
+    ): Promise<Result<unknown>> {
       await ensureLoaded()
       const id = searchProviderId!
       const next: RTDProviderConfig = {
@@ -78,7 +89,9 @@ export const useSearchDefaultsStore = defineStore('searchDefaults', () => {
         defaultSearchProviderSource: source ?? null,
         advanceOptions: [...config.value.advanceOptions.filter(entry => entry.id !== id), { id, options }],
       }
-      const saved = Result.all(await Promise.all([saveSettingValueByKey(DEFAULT_SEARCH_PROVIDER, JSON.stringify(next)), saveSettingValueByKey(DEFAULT_MODE, newMode)]))
+      const saved = Result.all(
+        await Promise.all([saveSettingValueByKey(DEFAULT_SEARCH_PROVIDER, JSON.stringify(next)), saveSettingValueByKey(DEFAULT_MODE, newMode)]),
+      )
       if (saved.isOk) {
         config.value = next
         mode.value = newMode

@@ -38,6 +38,9 @@ export async function writeToldVersion(agentId: AdapterAgentId, binary: string, 
   if (former?.version === version && former.binarySha256 === binarySha256)
     return
   const { source = 'acp-handshake', releaseTag, assetName, installedAt = new Date().toISOString() } = { ...former, ...origin }
-  await writeFile(`${placeOf(binary)}.new`, JSON.stringify({ schemaVersion: 1, agentId, source, version, releaseTag, assetName, binarySha256, installedAt }, null, 2))
+  await writeFile(
+    `${placeOf(binary)}.new`,
+    JSON.stringify({ schemaVersion: 1, agentId, source, version, releaseTag, assetName, binarySha256, installedAt }, null, 2),
+  )
   await renamePatiently(`${placeOf(binary)}.new`, placeOf(binary))
 }

@@ -91,7 +91,14 @@ export function createAdapters({ folder, log }: { folder: string, log: DesktopLo
       return { agentId, npmPackage, status: 'ready', version }
     const found = await kept.find(agentId)
     const message = npxProblem ?? `Could not resolve ${npmPackage} from npm`
-    return { agentId, npmPackage, message, needsNode: npxProblem !== undefined, status: found ? 'fallback' : 'unavailable', ...found?.version && { version: found.version } }
+    return {
+      agentId,
+      npmPackage,
+      message,
+      needsNode: npxProblem !== undefined,
+      status: found ? 'fallback' : 'unavailable',
+      ...found?.version && { version: found.version },
+    }
   }
 
   async function readInfos(): Promise<ACPAdapterRuntimeInfo[]> {

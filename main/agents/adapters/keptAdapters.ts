@@ -48,14 +48,19 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
 
   /** Only logs a failure: the adapter works all the same. */
   function noteVersion(agentId: AdapterAgentId, path: string, version: string, origin?: AdapterOrigin): Promise<void> {
-    return import('./adapterManifest.ts').then(({ writeToldVersion }) => writeToldVersion(agentId, path, version, log, origin)).catch(error => log.warn('The version of an adapter could not be noted:', error))
+    return import('./adapterManifest.ts')
+      .then(({ writeToldVersion }) => writeToldVersion(agentId, path, version, log, origin))
+      .catch(error => log.warn('The version of an adapter could not be noted:', error))
   }
 
   async function fetchNewest(agentId: AdapterAgentId): Promise<KeptAdapter> {
     const { project } = ADAPTERS[agentId]
     if (!project)
       throw new Error('This adapter comes only through npm')
-    const response = await outsideFetch(`${addressOf('gitHubApi')}/repos/${project}/releases/latest`, { headers: { 'user-agent': applicationName }, signal: AbortSignal.timeout(PATIENCE_MS) })
+    const response = await outsideFetch(`${addressOf('gitHubApi')}/repos/${project}/releases/latest`, {
+      headers: { 'user-agent': applicationName },
+      signal: AbortSignal.timeout(PATIENCE_MS),
+    })
     if (!response.ok)
       throw new Error(`GitHub does not tell the newest release of ${project}: ${response.status}`)
     const release = await response.json() as AdapterRelease
@@ -95,7 +100,12 @@ export function createKeptAdapters({ folder, log }: { folder: string, log: Deskt
     if (process.platform === 'win32' && !await pathExists(path))
       await renamePatiently(join(folder, agentId, ADAPTERS[agentId].binaryName), path).catch(() => {})
     const found = await look(path)
-    return found && { ...found, version: found.version ?? await import('./adapterManifest.ts').then(({ readToldVersion }) => readToldVersion(agentId, path, log)).catch(() => undefined) }
+    return found
+      && {
+        ...found,
+        version: found.version
+          ?? await import('./adapterManifest.ts').then(({ readToldVersion }) => readToldVersion(agentId, path, log)).catch(() => undefined),
+      }
   }
 
   return {

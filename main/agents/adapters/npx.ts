@@ -9,7 +9,9 @@ const REGISTRY_LIMIT_MS = 15_000
 const DOWNLOAD_LIMIT_MS = 15 * 60_000
 
 /** Not every version runs on Windows, so there the user may name another package for Claude. */
-const chosenPackage = (agentId: AdapterAgentId) => process.platform === 'win32' && agentId === 'claude' ? process.env.VORN_CLAUDE_WINDOWS_NPX_PACKAGE_SPEC?.trim() : undefined
+function chosenPackage(agentId: AdapterAgentId) {
+  return process.platform === 'win32' && agentId === 'claude' ? process.env.VORN_CLAUDE_WINDOWS_NPX_PACKAGE_SPEC?.trim() : undefined
+}
 
 /** Why the user's machine cannot run an adapter by npx; nothing when it can. */
 export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<string | undefined> {
@@ -21,7 +23,9 @@ export async function findNpxProblem(agentId: AdapterAgentId, env: NodeJS.Proces
     return undefined
   const { stdout } = await askCommand('node', ['--version'], { env, timeout: LOOK_LIMIT_MS }).catch(() => ({ stdout: '' }))
   const major = Number.parseInt(stdout.trim().replace(/^v/i, ''))
-  return major >= minimumNodeMajor ? undefined : `Node.js ${minimumNodeMajor} or newer is required; detected ${major ? `version ${major}` : 'an unknown version'}`
+  return major >= minimumNodeMajor
+    ? undefined
+    : `Node.js ${minimumNodeMajor} or newer is required; detected ${major ? `version ${major}` : 'an unknown version'}`
 }
 
 /**
@@ -45,6 +49,8 @@ export function npxCommand(agentId: AdapterAgentId, failures = 0) {
 
 /** The newest version in the registry; nothing when that cannot be asked. */
 export async function readNewestVersion(agentId: AdapterAgentId, env: NodeJS.ProcessEnv): Promise<string | undefined> {
-  const { stdout } = await askCommand('npm', ['view', npxCommand(agentId).args[0]!, 'version'], { env, timeout: REGISTRY_LIMIT_MS }).catch(() => ({ stdout: '' }))
+  const { stdout } = await askCommand('npm', ['view', npxCommand(agentId).args[0]!, 'version'], { env, timeout: REGISTRY_LIMIT_MS }).catch(() => ({
+    stdout: '',
+  }))
   return stdout.trim() || undefined
 }

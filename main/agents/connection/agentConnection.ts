@@ -42,7 +42,9 @@ const logsMessages = /^(?:1|true|yes|on)$/i.test(process.env.VORN_ACP_LOG_SESSIO
 interface OpenRequest { resolve: (result: unknown) => void, reject: (error: Error) => void, timer?: NodeJS.Timeout }
 
 /** Starts an agent's program and speaks with it: JSON-RPC, one message a line. */
-export function openAgentConnection({ command, args = [], cwd, env, guard, log, onNotification, onRequest, answerLimitMs = ANSWER_LIMIT_MS }: AgentConnectionOptions) {
+export function openAgentConnection(
+  { command, args = [], cwd, env, guard, log, onNotification, onRequest, answerLimitMs = ANSWER_LIMIT_MS }: AgentConnectionOptions,
+) {
   const child = spawn(commandOnSearchPath(command, env), args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' })
   const openRequests = new Map<unknown, OpenRequest>()
   const askedByAgent = new Map<unknown, AbortController>()
@@ -62,7 +64,9 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
   child.once('exit', async (code, signal) => {
     await Promise.race([once(child, 'close'), wait(LAST_WORDS_MS)])
     const how = code === null ? 'Agent process exited' : `Agent process exited with code ${code}`
-    finish(new ACPError('CONNECTION_FAILED', [how, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join(': '), { originalError: { code, signal } }))
+    finish(
+      new ACPError('CONNECTION_FAILED', [how, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join(': '), { originalError: { code, signal } }),
+    )
   })
   // Writing to an agent that has ended fails; its exit tells why.
   child.stdin!.on('error', () => {})
@@ -189,7 +193,12 @@ export function openAgentConnection({ command, args = [], cwd, env, guard, log, 
           else
             openRequests.delete(id)
           const reason = TIMEOUT_REASONS[method] ?? `Request ${method} timed out after ${limitMs}ms. The agent may be unresponsive.`
-          reject(new ACPError('TIMEOUT', [reason, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join('\n\n'), { recoverable: true, originalError: { method, limitMs } }))
+          reject(
+            new ACPError('TIMEOUT', [reason, causeInOutput(outputSince(lengthWhenAsked))].filter(Boolean).join('\n\n'), {
+              recoverable: true,
+              originalError: { method, limitMs },
+            }),
+          )
         }, limitMs)
     openRequests.set(id, { resolve, reject, timer })
     log.debug(`${command}: ${method}`)

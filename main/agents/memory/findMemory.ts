@@ -16,10 +16,12 @@ const keyOf = (title: string) => title.trim().toLowerCase()
 
 /** What the model gets to read: a memory, or which ones there are. */
 export function findMemory({ detailsById, titlesById = {} }: UserPersonaMemoryPayload, input: Record<string, unknown> = {}): string {
-  const firstOf = (...names: (keyof typeof MEMORY_ARGUMENTS)[]) => names.map(name => input[name]).map(value => typeof value === 'string' ? value.trim() : '').find(Boolean)
+  const firstOf = (...names: (keyof typeof MEMORY_ARGUMENTS)[]) =>
+    names.map(name => input[name]).map(value => typeof value === 'string' ? value.trim() : '').find(Boolean)
   const titles = Object.entries(titlesById).filter(([id, title]) => title.trim() && Object.hasOwn(detailsById, id))
   const title = keyOf(firstOf('memoryTitle', 'memory_title', 'title') ?? '')
-  const byTitle = title && (titles.find(([, other]) => keyOf(other) === title) ?? titles.find(([, other]) => keyOf(other).includes(title) || title.includes(keyOf(other))))?.[0]
+  const byTitle = title
+    && (titles.find(([, other]) => keyOf(other) === title) ?? titles.find(([, other]) => keyOf(other).includes(title) || title.includes(keyOf(other))))?.[0]
   const id = firstOf('memoryId', 'memory_id', 'id') ?? byTitle
   if (id && Object.hasOwn(detailsById, id))
     return detailsById[id]!

@@ -14,7 +14,10 @@ server.setRequestHandler(ListToolsRequestSchema, async () => {
     tools: [{
       name: 'get_user_persona_memory',
       description: 'Fetches detailed user persona memory text by memory ID when concise metadata is insufficient.',
-      inputSchema: { type: 'object' as const, properties: Object.fromEntries(Object.entries(MEMORY_ARGUMENTS).map(([name, description]) => [name, { type: 'string', description }])) },
+      inputSchema: {
+        type: 'object' as const,
+        properties: Object.fromEntries(Object.entries(MEMORY_ARGUMENTS).map(([name, description]) => [name, { type: 'string', description }])),
+      },
       annotations: { readOnlyHint: true },
     }],
   }

@@ -50,7 +50,9 @@ function readModes(modes: unknown): ACPSessionMode[] {
 }
 
 /** When an agent lists no modes, any mode may be right. */
-export const knownModeId = (modes: readonly ACPSessionMode[], id: string | undefined): string | null => resolveAvailableModeId(modes, id) ?? (modes.length > 0 ? null : id ?? null)
+export function knownModeId(modes: readonly ACPSessionMode[], id: string | undefined): string | null {
+  return resolveAvailableModeId(modes, id) ?? (modes.length > 0 ? null : id ?? null)
+}
 
 function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): void {
   // Agents list the levels of all models only when a session begins.

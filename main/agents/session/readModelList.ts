@@ -33,7 +33,11 @@ function readModels({ models }: Fields): ListedModel[] {
 }
 
 function readCurrentModel({ modelId, models, model }: Fields): ACPConfigValue | undefined {
-  const values = [modelId, isRecord(models) ? models.currentModelId : undefined, isRecord(model) ? firstPresent(model.value, model.id, model.modelId, model.model) : model]
+  const values = [
+    modelId,
+    isRecord(models) ? models.currentModelId : undefined,
+    isRecord(model) ? firstPresent(model.value, model.id, model.modelId, model.model) : model,
+  ]
   return values.map(readConfigValue).find(value => value !== undefined)
 }
 

@@ -63,7 +63,9 @@ export function readUpdate(session: AgentSession, update: Fields): ACPSessionNew
     case 'tool_call':
     case 'tool_call_update':
       // A server that an earlier turn has left running may still print something.
-      return update.sessionUpdate === 'tool_call_update' && session.toolCalls.isOfEarlierTurn(update) ? undefined : { type: 'tool_call', toolCall: session.toolCalls.update(update) }
+      return update.sessionUpdate === 'tool_call_update' && session.toolCalls.isOfEarlierTurn(update)
+        ? undefined
+        : { type: 'tool_call', toolCall: session.toolCalls.update(update) }
     case 'plan':
       return { type: 'plan', plan: { entries: Array.isArray(update.entries) ? update.entries.filter(isRecord) as ACPPlanEntry[] : [] } }
     case 'usage_update': {

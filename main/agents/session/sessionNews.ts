@@ -18,7 +18,12 @@ export function createSessionNews(onUpdate: (update: ACPStreamUpdate) => void) {
     // The mode that an agent reports while it loads a session is not the one that the user has chosen.
     if ((isOld && history.replayRequestId === undefined) || (isLoading && news.type === 'current_mode_update'))
       return
-    const update = { ...news, sessionId: (isLoading && history?.askedFor) || sessionId, timestamp: Date.now(), ...isOld && { replayRequestId: history.replayRequestId } }
+    const update = {
+      ...news,
+      sessionId: (isLoading && history?.askedFor) || sessionId,
+      timestamp: Date.now(),
+      ...isOld && { replayRequestId: history.replayRequestId },
+    }
     if (!isOld)
       told.add(update)
     onUpdate(update)

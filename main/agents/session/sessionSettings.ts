@@ -21,7 +21,11 @@ function change<Result>(session: AgentSession, task: () => Promise<Result>): Pro
   return result
 }
 
-export function setConfigOption(connection: AgentConnection, session: AgentSession, { configId, value }: { configId: string, value: ACPConfigValue }): Promise<void> {
+export function setConfigOption(
+  connection: AgentConnection,
+  session: AgentSession,
+  { configId, value }: { configId: string, value: ACPConfigValue },
+): Promise<void> {
   return change(session, async () => {
     const answer = await connection.request<unknown>('session/set_config_option', { sessionId: session.sessionId, configId, value })
     if (isRecord(answer) && ['configOptions', 'modes', 'models', 'modelId', 'model'].some(key => key in answer))

@@ -1,6 +1,8 @@
 import type { ACPStreamUpdate } from '#shared/agents/sessionEvents.ts'
 
-const hasFiles = ({ contentBlocks }: { contentBlocks?: unknown[] }) => contentBlocks?.some(block => (block as { type?: string } | null)?.type !== 'text') === true
+function hasFiles({ contentBlocks }: { contentBlocks?: unknown[] }) {
+  return contentBlocks?.some(block => (block as { type?: string } | null)?.type !== 'text') === true
+}
 
 /** Both updates as one, when they are pieces of the same text. */
 function join(last: ACPStreamUpdate | undefined, next: ACPStreamUpdate): ACPStreamUpdate | undefined {

@@ -81,7 +81,19 @@ function contentText(content: unknown): string | undefined {
 function outputOf(update: Fields): string | undefined {
   const { rawOutput } = update
   const raw = fieldsOf(rawOutput)
-  return firstText(rawOutput, raw.aggregated_output, raw.formatted_output, raw.stdout, raw.stderr, raw.text, contentText(update.content), raw.output, raw.error, update.output, update.result)
+  return firstText(
+    rawOutput,
+    raw.aggregated_output,
+    raw.formatted_output,
+    raw.stdout,
+    raw.stderr,
+    raw.text,
+    contentText(update.content),
+    raw.output,
+    raw.error,
+    update.output,
+    update.result,
+  )
 }
 
 /** The end of a long output. A mere slice would keep all of it in memory. */

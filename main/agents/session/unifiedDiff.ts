@@ -58,9 +58,16 @@ function writeDiff(path: string, wholeHunks: readonly Hunk[]): ACPFileDiff {
 /** The change from one text to the other. Without a `place` the lines count from the beginning of the texts. */
 export function unifiedDiff(path: string, oldText: string, newText: string, place: FilePlace = { oldStart: 1, newStart: 1 }): ACPFileDiff {
   const isOnlyLastBreak = `${oldText}\n` === newText || oldText === `${newText}\n`
-  const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, { context: CONTEXT_LINES, timeout: SEARCH_LIMIT_MS, ...!isOnlyLastBreak && IGNORED_LAST_BREAK })
+  const patch = structuredPatch(path, path, oldText, newText, undefined, undefined, {
+    context: CONTEXT_LINES,
+    timeout: SEARCH_LIMIT_MS,
+    ...!isOnlyLastBreak && IGNORED_LAST_BREAK,
+  })
   const hunks = patch?.hunks ?? [roughHunk(oldText, newText)]
-  return writeDiff(path, hunks.map(({ oldStart, newStart, lines }) => ({ oldStart: oldStart + place.oldStart - 1, newStart: newStart + place.newStart - 1, lines })))
+  return writeDiff(
+    path,
+    hunks.map(({ oldStart, newStart, lines }) => ({ oldStart: oldStart + place.oldStart - 1, newStart: newStart + place.newStart - 1, lines })),
+  )
 }
 
 /** The change of one file as its agent has written it; nothing when the text is no such patch. */

@@ -61,7 +61,12 @@ function toWindow(label: ProviderUsageWindow['label'], window: Window | null | u
   if (!window)
     return []
   const { used_percent, limit_window_seconds: seconds, reset_at: resetTime } = window
-  return [{ label, utilization: percentOf(used_percent), resetsAt: resetTime ? new Date(resetTime * 1000).toISOString() : null, windowDurationMins: seconds ? Math.round(seconds / 60) : null }]
+  return [{
+    label,
+    utilization: percentOf(used_percent),
+    resetsAt: resetTime ? new Date(resetTime * 1000).toISOString() : null,
+    windowDurationMins: seconds ? Math.round(seconds / 60) : null,
+  }]
 }
 
 /** When a request fails, answers what is known all the same, with the failure. */
@@ -78,7 +83,11 @@ export async function readCodexUsage(log: DesktopLogger): Promise<{ result: Prov
   let failure: UsageError | undefined
   try {
     const { account_id: accountId } = login.tokens ?? {}
-    usage = await askService<Usage>(`${addressOf('codexUsage')}/backend-api/wham/usage`, { service: 'OpenAI usage API', limitMs: LIMIT_MS, headers: { authorization: `Bearer ${token}`, ...accountId && { 'ChatGPT-Account-Id': accountId } } })
+    usage = await askService<Usage>(`${addressOf('codexUsage')}/backend-api/wham/usage`, {
+      service: 'OpenAI usage API',
+      limitMs: LIMIT_MS,
+      headers: { authorization: `Bearer ${token}`, ...accountId && { 'ChatGPT-Account-Id': accountId } },
+    })
   }
   catch (error) {
     failure = error as UsageError

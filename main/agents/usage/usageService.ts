@@ -53,7 +53,11 @@ interface Question extends RequestInit { service: string, limitMs: number }
 /** These services answer briefly, so `limitMs` holds for the whole answer. */
 export async function askService<T>(address: string, { service, limitMs, ...init }: Question): Promise<T> {
   try {
-    const response = await outsideFetch(address, { ...init, headers: { accept: 'application/json', ...init.headers as Record<string, string> }, signal: AbortSignal.timeout(limitMs) })
+    const response = await outsideFetch(address, {
+      ...init,
+      headers: { accept: 'application/json', ...init.headers as Record<string, string> },
+      signal: AbortSignal.timeout(limitMs),
+    })
     if (response.ok)
       return await response.json() as T
     await response.body?.cancel()

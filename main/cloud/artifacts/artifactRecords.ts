@@ -11,7 +11,11 @@ export function createArtifactsApi({ apiBaseUrl, authToken }: AccountAccess): Ar
 }
 
 /** The service makes a record before anything is uploaded. It stays only when the item has arrived and is still wanted. */
-export async function fillRecord({ record }: PresignAnswerItem, { api, signal, log }: { api: ArtifactsApiClient, signal: AbortSignal, log: DesktopLogger }, upload: () => Promise<void>): Promise<void> {
+export async function fillRecord(
+  { record }: PresignAnswerItem,
+  { api, signal, log }: { api: ArtifactsApiClient, signal: AbortSignal, log: DesktopLogger },
+  upload: () => Promise<void>,
+): Promise<void> {
   try {
     signal.throwIfAborted()
     await upload()

@@ -39,13 +39,16 @@ export function createArtifactsArea({ userDataPath, channels, notifyToWindow, cr
       const exportId = randomUUID()
       const cancel = () => channels.deliver(ourselves, 'knowledgeStackV2:cancelExport', [{ exportId }])
       signal.addEventListener('abort', cancel)
-      const answer = await channels.answer(ourselves, 'knowledgeStackV2:export', [{ metadata, outputPath, exportId }]) as RequestAnswer<'knowledgeStackV2:export'>
+      const answer = await channels.answer(ourselves, 'knowledgeStackV2:export', [{ metadata, outputPath, exportId }]) as RequestAnswer<
+        'knowledgeStackV2:export'
+      >
       signal.removeEventListener('abort', cancel)
       signal.throwIfAborted()
       if (!answer.success)
         throw new Error(answer.error)
     },
-    unpack: async request => channels.answer(ourselves, 'knowledgeStackV2:import', [{ ...request, importId: randomUUID() }]) as Promise<RequestAnswer<'knowledgeStackV2:import'>>,
+    unpack: async request =>
+      channels.answer(ourselves, 'knowledgeStackV2:import', [{ ...request, importId: randomUUID() }]) as Promise<RequestAnswer<'knowledgeStackV2:import'>>,
   }
 
   const folder = join(userDataPath, 'cloud-transfers')
@@ -72,8 +75,15 @@ export function createArtifactsArea({ userDataPath, channels, notifyToWindow, cr
         assertStacks(request, ['single', 'folder'], 'single and folder imports are')
         return (await transfers()).importStacks(request)
       })
-      registry.handleFrom(ARTIFACTS_IPC_CHANNELS.UPLOAD_JSON_LIST, async (caller, request) =>
-        uploads.run(request.items.map(({ identity }) => identity.itemId), caller.gone, async signalOf => (await import('./uploadJsonList.ts')).uploadJsonList(request, { signalOf, notifyToWindow, log })))
+      registry.handleFrom(
+        ARTIFACTS_IPC_CHANNELS.UPLOAD_JSON_LIST,
+        async (caller, request) =>
+          uploads.run(
+            request.items.map(({ identity }) => identity.itemId),
+            caller.gone,
+            async signalOf => (await import('./uploadJsonList.ts')).uploadJsonList(request, { signalOf, notifyToWindow, log }),
+          ),
+      )
       registry.listen(ARTIFACTS_IPC_CHANNELS.CANCEL_UPLOAD, ({ itemId }) => uploads.cancel(itemId))
     },
     clearData: uploads.cancelAll,

@@ -35,7 +35,11 @@ function reportPercents(report: (bytes: number, percent?: number) => void, total
 }
 
 /** Sends an item to the address that was signed for it, and answers what the storage says. */
-export async function uploadToPresigned({ url, method, fields, headers, objectKey }: PresignedTarget, content: Blob, { namedBy, signal, onProgress }: UploadOptions): Promise<Response> {
+export async function uploadToPresigned(
+  { url, method, fields, headers, objectKey }: PresignedTarget,
+  content: Blob,
+  { namedBy, signal, onProgress }: UploadOptions,
+): Promise<Response> {
   signal?.throwIfAborted()
   const report = (bytesSent: number) => onProgress?.({ objectKey, bytesSent, totalBytes: content.size, percent: percentOf(bytesSent, content.size) })
   const sendWhole = async (body: RequestBody, headers?: Headers) => {
@@ -96,7 +100,11 @@ interface DownloadOptions {
   onProgress?: (progress: { objectKey: string, bytesReceived: number, totalBytes?: number, percent?: number }) => void
 }
 
-export async function downloadPresignedToFile({ url, method, headers, objectKey }: PresignedTarget, path: string, { namedBy, signal, onProgress }: DownloadOptions): Promise<void> {
+export async function downloadPresignedToFile(
+  { url, method, headers, objectKey }: PresignedTarget,
+  path: string,
+  { namedBy, signal, onProgress }: DownloadOptions,
+): Promise<void> {
   if (method !== 'GET')
     throw new Error(`Invalid presigned method for download: ${method}`)
   const { ok, status, statusText, headers: answered, body } = await reachOutside(url, { headers: headers ?? {}, signal, namedBy })

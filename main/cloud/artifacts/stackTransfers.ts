@@ -31,7 +31,11 @@ interface ArchiveUpload { itemId: string, name: string, target: PresignAnswerIte
 
 const ARCHIVE_TYPE = 'application/zip'
 
-async function askForAddress(access: AccountAccess, operation: ArtifactPresignRequest['operation'], item: ArtifactPresignRequest['items'][number]): Promise<PresignAnswerItem> {
+async function askForAddress(
+  access: AccountAccess,
+  operation: ArtifactPresignRequest['operation'],
+  item: ArtifactPresignRequest['items'][number],
+): Promise<PresignAnswerItem> {
   const { items: [target] } = await createArtifactsApi(access).presign({ operation, items: [item] })
   if (!target)
     throw new Error(NO_ADDRESS)
@@ -60,7 +64,10 @@ export function createStackTransfers({ archives, folder, notifyToWindow, log }: 
   }
 
   return {
-    async shareStack({ teamId, artifactType, scope, name, exportMetadata, ...access }: ShareToCloudRequest & { itemId: string }, signal: AbortSignal): Promise<{ ok: true } | { ok: false, cancelled: true }> {
+    async shareStack(
+      { teamId, artifactType, scope, name, exportMetadata, ...access }: ShareToCloudRequest & { itemId: string },
+      signal: AbortSignal,
+    ): Promise<{ ok: true } | { ok: false, cancelled: true }> {
       const { itemId } = access
       return withArchive(async (path) => {
         let target: PresignAnswerItem | undefined
@@ -84,19 +91,31 @@ export function createStackTransfers({ archives, folder, notifyToWindow, log }: 
     async syncFolder({ items, ...access }: FolderSyncRequest, signalOf: SignalOf): Promise<ArtifactUploadReport> {
       if (!items.length)
         return { ok: true, uploaded: 0, failed: 0, errors: [] }
-      const { items: targets } = await createArtifactsApi(access).presign({ operation: 'upload', items: items.map(({ identity, name }) => ({ identity, name, contentType: ARCHIVE_TYPE })) })
+      const { items: targets } = await createArtifactsApi(access).presign({
+        operation: 'upload',
+        items: items.map(({ identity, name }) => ({ identity, name, contentType: ARCHIVE_TYPE })),
+      })
       // The service looks after the records of a folder itself.
-      const { uploadedIds, errors } = await uploadEach(items, { targets, signalOf, notifyToWindow, log }, async ({ identity, name, exportMetadata }, target, signal) => withArchive(async (path) => {
-        await archives.pack(exportMetadata, path, signal)
-        await upload(path, { itemId: identity.itemId!, name, target, namedBy: access.apiBaseUrl, signal })
-      }))
+      const { uploadedIds, errors } = await uploadEach(
+        items,
+        { targets, signalOf, notifyToWindow, log },
+        async ({ identity, name, exportMetadata }, target, signal) => withArchive(async (path) => {
+          await archives.pack(exportMetadata, path, signal)
+          await upload(path, { itemId: identity.itemId!, name, target, namedBy: access.apiBaseUrl, signal })
+        }),
+      )
       return { ok: !errors.length, uploaded: uploadedIds.length, failed: errors.length, errors }
     },
 
-    async importStacks({ teamId, artifactType, scope, folderId, itemId, name, workspaceSlug, ...access }: ImportFromCloudRequest): Promise<{ ok: true, result: KnowledgeStackImportResult }> {
+    async importStacks(
+      { teamId, artifactType, scope, folderId, itemId, name, workspaceSlug, ...access }: ImportFromCloudRequest,
+    ): Promise<{ ok: true, result: KnowledgeStackImportResult }> {
       const target = await askForAddress(access, 'download', { identity: { teamId, artifactType, scope, folderId, itemId }, name: `${name}.vornks` })
       return withArchive(async (filePath) => {
-        await downloadPresignedToFile(target.presigned, filePath, { namedBy: access.apiBaseUrl, onProgress: progress => notifyToWindow(ARTIFACTS_IPC_CHANNELS.DOWNLOAD_PROGRESS, progress) })
+        await downloadPresignedToFile(target.presigned, filePath, {
+          namedBy: access.apiBaseUrl,
+          onProgress: progress => notifyToWindow(ARTIFACTS_IPC_CHANNELS.DOWNLOAD_PROGRESS, progress),
+        })
         return { ok: true, result: await archives.unpack({ filePath, workspaceSlug }) }
       })
     },

@@ -18,7 +18,9 @@ interface UploadEachOptions {
 export const CANCELLED = 'Cancelled'
 
 /** The first answer for an id counts. */
-export const findTarget = (targets: PresignAnswerItem[], itemId: string | undefined) => itemId ? targets.find(({ request }) => request?.identity.itemId === itemId) : undefined
+export function findTarget(targets: PresignAnswerItem[], itemId: string | undefined) {
+  return itemId ? targets.find(({ request }) => request?.identity.itemId === itemId) : undefined
+}
 
 /** One after the other; what fails does not keep the next from going. */
 export async function uploadEach<Item extends ListedItem>(
@@ -45,7 +47,13 @@ export async function uploadEach<Item extends ListedItem>(
       if (!signal.aborted)
         log.error(`"${name}" could not be uploaded:`, failure)
       errors.push({ itemId, name, error })
-      notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, { objectKey: target.presigned.objectKey, itemId, name, error, ...signal.aborted && { percent: 100 } })
+      notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, {
+        objectKey: target.presigned.objectKey,
+        itemId,
+        name,
+        error,
+        ...signal.aborted && { percent: 100 },
+      })
     }
   }
   return { uploadedIds, errors }

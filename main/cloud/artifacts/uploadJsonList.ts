@@ -26,7 +26,10 @@ function shortenManifest(content: Buffer, uploadedIds: string[]): Buffer {
   }
 }
 
-export async function uploadJsonList({ items, ...access }: JsonListUploadRequest, { signalOf, notifyToWindow, log }: { signalOf: SignalOf, notifyToWindow: NotifyToWindow, log: DesktopLogger }): Promise<ArtifactUploadReport> {
+export async function uploadJsonList(
+  { items, ...access }: JsonListUploadRequest,
+  { signalOf, notifyToWindow, log }: { signalOf: SignalOf, notifyToWindow: NotifyToWindow, log: DesktopLogger },
+): Promise<ArtifactUploadReport> {
   if (!items.length)
     return { ok: true, uploaded: 0, uploadedIncludingManifest: 0, failed: 0, errors: [] }
   const api = createArtifactsApi(access)
@@ -37,12 +40,18 @@ export async function uploadJsonList({ items, ...access }: JsonListUploadRequest
   })
 
   const send = async (content: Buffer, { contentType = JSON_TYPE }: JsonItem, target: typeof targets[number], signal: AbortSignal) =>
-    fillRecord(target, { api, signal, log }, async () => assertStored(await uploadToPresigned(target.presigned, new Blob([content as BlobPart], { type: contentType }), { namedBy: access.apiBaseUrl, signal })))
+    fillRecord(
+      target,
+      { api, signal, log },
+      async () =>
+        assertStored(await uploadToPresigned(target.presigned, new Blob([content as BlobPart], { type: contentType }), { namedBy: access.apiBaseUrl, signal })),
+    )
 
   const manifest = items.find(({ identity }) => identity.itemId === MANIFEST_ID)
   const others = items.filter(item => item !== manifest)
   const { uploadedIds, errors } = await uploadEach(others, { targets, signalOf, notifyToWindow, log }, async (item, target, signal) => {
-    const report = (percent: number) => notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, { objectKey: target.presigned.objectKey, itemId: item.identity.itemId!, name: item.name, percent })
+    const report = (percent: number) =>
+      notifyToWindow(ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS, { objectKey: target.presigned.objectKey, itemId: item.identity.itemId!, name: item.name, percent })
     report(0)
     await send(contents.get(item)!, item, target, signal)
     report(100)
@@ -70,5 +79,11 @@ export async function uploadJsonList({ items, ...access }: JsonListUploadRequest
         errors.push({ itemId: MANIFEST_ID, name: manifest.name, error: String(error) })
     }
   }
-  return { ok: !errors.length, uploaded: uploadedIds.length, uploadedIncludingManifest: uploadedIds.length + Number(hasManifest), failed: errors.length, errors }
+  return {
+    ok: !errors.length,
+    uploaded: uploadedIds.length,
+    uploadedIncludingManifest: uploadedIds.length + Number(hasManifest),
+    failed: errors.length,
+    errors,
+  }
 }

@@ -31,7 +31,10 @@ export function createCLIProxy({ notifyToWindow, log, ...options }: CLIProxyOpti
     onSignInEnd: end => notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_SIGN_IN_END, end),
   })
 
-  async function install(request?: CLIProxyInstallRequest, completion: 'ON_INSTALL_COMPLETE' | 'ON_FORCE_UPDATE_COMPLETE' = 'ON_INSTALL_COMPLETE'): Promise<ZivuCLIProxyServiceInfo> {
+  async function install(
+    request?: CLIProxyInstallRequest,
+    completion: 'ON_INSTALL_COMPLETE' | 'ON_FORCE_UPDATE_COMPLETE' = 'ON_INSTALL_COMPLETE',
+  ): Promise<ZivuCLIProxyServiceInfo> {
     try {
       const data = await service.installAndStart(request)
       notifyToWindow(ZIVU_CLI_PROXY_IPC_CHANNELS[completion], { status: 200, data })
@@ -67,7 +70,10 @@ export function createCLIProxy({ notifyToWindow, log, ...options }: CLIProxyOpti
     service,
     register(channels: ChannelRegistry) {
       handleAll(channels, handlers)
-      channels.listen(ZIVU_CLI_PROXY_IPC_CHANNELS.FORCE_UPDATE, ({ localArchivePath } = {}) => void joined(() => forceUpdate(localArchivePath), localArchivePath))
+      channels.listen(
+        ZIVU_CLI_PROXY_IPC_CHANNELS.FORCE_UPDATE,
+        ({ localArchivePath } = {}) => void joined(() => forceUpdate(localArchivePath), localArchivePath),
+      )
     },
   }
 }

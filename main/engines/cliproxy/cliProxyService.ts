@@ -45,7 +45,9 @@ interface CLIProxyServiceOptions {
 }
 
 /** An outside program through which chats use the subscriptions of coding services, and who is signed in to them. */
-export function createCLIProxyService({ userDataPath, store, guard, log, machine = process, onDownloadProgress, onAuthChange, onDeviceCode, onSignInEnd }: CLIProxyServiceOptions) {
+export function createCLIProxyService(
+  { userDataPath, store, guard, log, machine = process, onDownloadProgress, onAuthChange, onDeviceCode, onSignInEnd }: CLIProxyServiceOptions,
+) {
   const folder = join(userDataPath, 'zivu-cli-proxy')
   /** Apart from the credentials, since it is replaced as a whole. */
   const programFolder = join(folder, 'program')
@@ -177,7 +179,16 @@ export function createCLIProxyService({ userDataPath, store, guard, log, machine
 
     installAndStart: ({ archivePath, forceInstall }: CLIProxyInstallRequest = {}) => queue.run(async (signal) => {
       if (forceInstall || archivePath || !await isInstalled()) {
-        const install = () => installCLIProxy({ folder: programFolder, archivePath, machine, beforeReplace: () => stopAll(engine.makeWay), onProgress: onDownloadProgress, signal, log })
+        const install = () =>
+          installCLIProxy({
+            folder: programFolder,
+            archivePath,
+            machine,
+            beforeReplace: () => stopAll(engine.makeWay),
+            onProgress: onDownloadProgress,
+            signal,
+            log,
+          })
         await engine.whileInstalling(install, () => start(signal))
         facts = undefined
       }

@@ -10,7 +10,11 @@ type Stored = Partial<ZivuCLIProxyConfig> & { autoRun?: boolean }
 
 /** Refuses what the proxy could not start with. */
 export function changeConfig(config: ZivuCLIProxyConfig, changes: Partial<ZivuCLIProxyConfig>): ZivuCLIProxyConfig {
-  const { port, authDir, retries, enableNetworkAccess, captureServiceLogs, enableRemoteManagement } = { ...config, ...changes, retries: changes.retries ?? config.retries }
+  const { port, authDir, retries, enableNetworkAccess, captureServiceLogs, enableRemoteManagement } = {
+    ...config,
+    ...changes,
+    retries: changes.retries ?? config.retries,
+  }
   if (!isPort(port) || typeof authDir !== 'string' || !isAbsolute(authDir.trim()) || !Number.isInteger(retries) || retries < 0)
     throw new Error('Invalid Zivu CLI Proxy configuration')
   return {

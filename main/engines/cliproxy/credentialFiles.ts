@@ -30,7 +30,9 @@ export async function findCredentials(folder: string): Promise<ZivuCLIProxyAuthS
   return found.flat()
 }
 
-const filesOf = async (folder: string, service?: CodingService) => (await findCredentials(folder)).filter(({ providerKey }) => !service || providerKey === service)
+async function filesOf(folder: string, service?: CodingService) {
+  return (await findCredentials(folder)).filter(({ providerKey }) => !service || providerKey === service)
+}
 
 /** Whether a sign-in that began at `since` has stored a login. The proxy's exit code does not tell. */
 export async function hasNewCredential(folder: string, service: CodingService, since: number): Promise<boolean> {

@@ -20,7 +20,8 @@ export const cliProxyProgram = (folder: string): string => join(folder, `vorn-cl
 export function findCLIProxyAsset(assets: ReleaseAsset[], { platform, arch }: Machine): ReleaseAsset | undefined {
   const [system, ending] = platform === 'win32' ? ['windows', '.zip'] : [platform === 'darwin' ? 'darwin' : 'linux', '.tar.gz']
   const processors = arch === 'arm64' ? ['arm64', 'aarch64'] : [arch === 'x64' ? 'amd64' : arch]
-  return processors.map(processor => assets.find(({ name }) => name.toLowerCase().endsWith(`${system}_${processor}${ending}`))).find(asset => asset !== undefined)
+  return processors.map(processor => assets.find(({ name }) => name.toLowerCase().endsWith(`${system}_${processor}${ending}`)))
+    .find(asset => asset !== undefined)
 }
 
 interface CLIProxyInstall extends Omit<EngineInstall, 'archives' | 'assemble'> {

@@ -9,7 +9,12 @@ const PATIENCE_MS = 5000
 
 /** All that the program prints, even when it fails. */
 async function ask(program: string, option: string): Promise<string> {
-  const { stdout = '', stderr = '' } = await promisify(execFile)(program, [option], { env: proxyEnvironment(), cwd: dirname(program), windowsHide: true, timeout: PATIENCE_MS })
+  const { stdout = '', stderr = '' } = await promisify(execFile)(program, [option], {
+    env: proxyEnvironment(),
+    cwd: dirname(program),
+    windowsHide: true,
+    timeout: PATIENCE_MS,
+  })
     .catch((error: { stdout?: string, stderr?: string }) => error)
   return `${stdout}\n${stderr}`
 }

@@ -76,7 +76,13 @@ export function createSignIns({ program, configPath, onCode, onEnd, log }: SignI
       signal.throwIfAborted()
       const startTime = Date.now()
       // Standard input stays open: the program may ask for something, and takes an end for an answer.
-      const child = spawn(program, [LOGIN_FLAGS[service], '--config', configPath], { env: proxyEnvironment(), cwd: dirname(program), detached: process.platform !== 'win32', windowsHide: true, stdio: 'pipe' })
+      const child = spawn(program, [LOGIN_FLAGS[service], '--config', configPath], {
+        env: proxyEnvironment(),
+        cwd: dirname(program),
+        detached: process.platform !== 'win32',
+        windowsHide: true,
+        stdio: 'pipe',
+      })
       follow(child, signIn)
       const end = new Promise<string>((resolve) => {
         child.once('error', error => resolve(error.message))

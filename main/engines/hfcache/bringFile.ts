@@ -6,7 +6,9 @@ import { copyWhole } from './copyWhole.ts'
 export type ImportOutcome = 'imported' | 'unchanged' | 'completed'
 
 /** The outcome for a model in several files. */
-export const outcomeOf = (outcomes: ImportOutcome[]): ImportOutcome => (['completed', 'imported'] as const).find(outcome => outcomes.includes(outcome)) ?? 'unchanged'
+export function outcomeOf(outcomes: ImportOutcome[]): ImportOutcome {
+  return (['completed', 'imported'] as const).find(outcome => outcomes.includes(outcome)) ?? 'unchanged'
+}
 
 /** Links a file of the user's into a models folder, or copies it where no link can be made. Never replaces a file; a link that leads nowhere is none. */
 export async function bringFile(source: string, target: string, log: Pick<DesktopLogger, 'warn'>): Promise<ImportOutcome> {

@@ -26,7 +26,15 @@ export const preparing = (): HFDownloadProgress => ({ ...NOTHING_YET, percentage
 export const cancelled = (): HFDownloadProgress => ({ ...NOTHING_YET, phase: 'cancelled' })
 
 /** The same record while nothing moves. */
-export const atRest = (progress: HFDownloadProgress, phase: HFDownloadProgress['phase']): HFDownloadProgress => ({ ...progress, phase, speed: 0, overallSpeed: null, etaSeconds: null })
+export function atRest(progress: HFDownloadProgress, phase: HFDownloadProgress['phase']): HFDownloadProgress {
+  return {
+    ...progress,
+    phase,
+    speed: 0,
+    overallSpeed: null,
+    etaSeconds: null,
+  }
+}
 
 function wholePercent({ overallPercentage, percentage }: HFDownloadProgress): number | undefined {
   const value = overallPercentage ?? percentage
@@ -59,7 +67,13 @@ export function createProgressCount(files: { path: string, size: number }[], pre
   let current = completed
   let file = { path: '', bytes: 0 }
 
-  const counts = () => ({ currentFile: current, totalFiles: files.length, overallDownloadedBytes: received, overallTotalBytes: total || null, filesCompleted: completed })
+  const counts = () => ({
+    currentFile: current,
+    totalFiles: files.length,
+    overallDownloadedBytes: received,
+    overallTotalBytes: total || null,
+    filesCompleted: completed,
+  })
   const share = (part: number, whole: number) => whole > 0 ? Math.min(100, part / whole * 100) : null
 
   function describe(): HFDownloadProgress {

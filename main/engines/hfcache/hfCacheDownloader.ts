@@ -22,7 +22,9 @@ const ALLOWED_FILENAMES = ['LICENSE', '.gitattributes', 'merges.txt', 'tokenizer
 const ALLOWED_EXTENSIONS = ['.gguf', '.ggml', '.safetensors', '.json', '.txt', '.model', '.tiktoken', '.vocab', '.jinja', '.bin', '.pt', '.params']
 
 /** What a model needs to run; the rest of its repository stays away. */
-export const isAllowedFile = (path: string): boolean => ALLOWED_FILENAMES.includes(basename(path)) || ALLOWED_EXTENSIONS.some(extension => path.toLowerCase().endsWith(extension))
+export function isAllowedFile(path: string): boolean {
+  return ALLOWED_FILENAMES.includes(basename(path)) || ALLOWED_EXTENSIONS.some(extension => path.toLowerCase().endsWith(extension))
+}
 
 /** Stays free on the disk, for everybody else who writes there. */
 const RESERVED_BYTES = 1e9
@@ -134,7 +136,9 @@ function noteOf({ reference, cacheFolder, format }: HFDownloadRequest): string {
 }
 
 /** Where the contents of these files are, whole or not. */
-const contentPaths = (repository: CachedRepository, files: RepositoryFile[]) => files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)])
+function contentPaths(repository: CachedRepository, files: RepositoryFile[]) {
+  return files.flatMap(({ blob }) => [repository.blobPath(blob), repository.partialPath(blob)])
+}
 
 /**
  * Brings models from the public hub into a cache on this disk. There is one for the whole program, so
@@ -297,8 +301,10 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
       if (download.state === 'cancelled') {
         await takeBack(download)
         // Cancelled before the files were known: look for what earlier versions of the program have left.
-        if (!download.count && download.created.size === 0)
-          void download.done.catch(() => discardInterrupted(request)).catch(error => log.info(`[hf-cache] what has arrived of ${repoId} stays: ${error.message}`))
+        if (!download.count && download.created.size === 0) {
+          void download.done.catch(() => discardInterrupted(request))
+            .catch(error => log.info(`[hf-cache] what has arrived of ${repoId} stays: ${error.message}`))
+        }
         download.report(cancelled())
         throw new DownloadCancelled()
       }
@@ -368,7 +374,10 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
   async function takeBack({ created, repository: { folder }, note }: Pick<Download, 'created' | 'repository' | 'note'>): Promise<void> {
     // An earlier try may have spelled the repository otherwise.
     const needed = new Set([...await findNeededContents(folder, [...created])].map(path => comparablePath(path)))
-    await Promise.all([...created].filter(path => !needed.has(comparablePath(path))).map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))))
+    await Promise.all(
+      [...created].filter(path => !needed.has(comparablePath(path)))
+        .map(path => rm(path, { force: true }).catch(() => log.info(`[hf-cache] failed to remove cancelled download file ${path}`))),
+    )
     await pruneEmptyDirectories(folder)
     await notes.remove(note)
   }

@@ -55,13 +55,20 @@ export async function listRepository(repoId: string, commit: string, signal?: Ab
   return files
 }
 
-export const fileAddress = (repoId: string, commit: string, path: string) => `${addressOf('modelHub')}/${encodePath(repoId)}/resolve/${commit}/${encodePath(path)}`
+export function fileAddress(repoId: string, commit: string, path: string) {
+  return `${addressOf('modelHub')}/${encodePath(repoId)}/resolve/${commit}/${encodePath(path)}`
+}
 
 /** Asks for a file from one of its bytes on. `fetch` would take twice the time for the many bytes. */
 export async function requestFile(repoId: string, commit: string, path: string, offset: number, signal: AbortSignal) {
   let address = fileAddress(repoId, commit, path)
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
-    const response = await outsideRequest(address, { signal, headersTimeout: SILENCE_LIMIT_MS, bodyTimeout: SILENCE_LIMIT_MS, headers: { 'accept-encoding': 'identity', ...offset > 0 && { range: `bytes=${offset}-` } } })
+    const response = await outsideRequest(address, {
+      signal,
+      headersTimeout: SILENCE_LIMIT_MS,
+      bodyTimeout: SILENCE_LIMIT_MS,
+      headers: { 'accept-encoding': 'identity', ...offset > 0 && { range: `bytes=${offset}-` } },
+    })
     const location = response.statusCode >= 300 && response.statusCode < 400 && [response.headers.location].flat()[0]
     if (!location)
       return response

@@ -24,7 +24,11 @@ const PATIENCE_MS = 60_000
 type Answer = Awaited<ReturnType<typeof outsideFetch>>
 
 /** For small answers. The engine's other work waits for them, hence the time limit. */
-async function ask<T>(address: string, read: (response: Answer) => Promise<T>, { headers = {}, server = 'GitHub' }: { headers?: Record<string, string>, server?: string } = {}): Promise<T> {
+async function ask<T>(
+  address: string,
+  read: (response: Answer) => Promise<T>,
+  { headers = {}, server = 'GitHub' }: { headers?: Record<string, string>, server?: string } = {},
+): Promise<T> {
   try {
     return await read(await outsideFetch(address, { headers, signal: AbortSignal.timeout(PATIENCE_MS) }))
   }
@@ -35,16 +39,18 @@ async function ask<T>(address: string, read: (response: Answer) => Promise<T>, {
 
 /** What a project has published, in the words of GitHub. */
 export function engineReleases(project: string) {
-  const askApi = <T>(path: string) => ask(`${addressOf('gitHubApi')}/repos/${project}/releases${path}`, async (response): Promise<T | undefined> => {
-    if (response.ok)
-      return await response.json() as T
-    await response.body?.cancel()
-    if (response.status === 404)
-      return undefined
-    // Only GitHub answers in JSON; a web page comes from a network that blocks GitHub.
-    const isLimit = [403, 429].includes(response.status) && /json/.test(response.headers.get('content-type') ?? '')
-    throw new Error(`Failed to fetch GitHub releases: ${isLimit ? 'GitHub takes no more requests from this network for now. Try again in an hour.' : response.statusText || response.status}`)
-  }, { headers: { 'accept': 'application/vnd.github+json', 'user-agent': applicationName } })
+  const askApi = <T>(path: string) =>
+    ask(`${addressOf('gitHubApi')}/repos/${project}/releases${path}`, async (response): Promise<T | undefined> => {
+      if (response.ok)
+        return await response.json() as T
+      await response.body?.cancel()
+      if (response.status === 404)
+        return undefined
+      // Only GitHub answers in JSON; a web page comes from a network that blocks GitHub.
+      const isLimit = [403, 429].includes(response.status) && /json/.test(response.headers.get('content-type') ?? '')
+      const reason = isLimit ? 'GitHub takes no more requests from this network for now. Try again in an hour.' : response.statusText || response.status
+      throw new Error(`Failed to fetch GitHub releases: ${reason}`)
+    }, { headers: { 'accept': 'application/vnd.github+json', 'user-agent': applicationName } })
 
   return {
     latest: () => askApi<EngineRelease>('/latest'),

@@ -6,7 +6,20 @@ import { readGGUFHeader } from './ggufHeader.ts'
 
 const DEFAULT_CONTEXT_LENGTH = 8192
 const POOLING_TYPES = ['none', 'mean', 'cls', 'last', 'rank'] as const
-const EMBEDDING_ARCHITECTURES = new Set(['bert', 'modern-bert', 'nomic-bert', 'nomic-bert-moe', 'neo-bert', 'jina-bert-v2', 'jina-bert-v3', 'eurobert', 'gemma-embedding', 'llama-embed', 'pangu-embedded', 't5encoder'])
+const EMBEDDING_ARCHITECTURES = new Set([
+  'bert',
+  'modern-bert',
+  'nomic-bert',
+  'nomic-bert-moe',
+  'neo-bert',
+  'jina-bert-v2',
+  'jina-bert-v3',
+  'eurobert',
+  'gemma-embedding',
+  'llama-embed',
+  'pangu-embedded',
+  't5encoder',
+])
 const OTHER_CONTEXT_KEYS = ['llama.context_length', 'context_length', 'max_position_embeddings', 'n_ctx']
 
 export const isEmbeddingArchitecture = (architecture = ''): boolean => EMBEDDING_ARCHITECTURES.has(architecture)
@@ -17,7 +30,8 @@ function bytesPerToken(header: GGUFHeader, architecture?: string): number | unde
   const read = (key: string) => Number(header[`${architecture}.${key}`])
   const heads = read('attention.head_count')
   const headLength = read('embedding_length') / heads
-  const bytes = 2 * read('block_count') * (read('attention.head_count_kv') || heads) * ((read('attention.key_length') || headLength) + (read('attention.value_length') || headLength))
+  const bytes = 2 * read('block_count') * (read('attention.head_count_kv') || heads)
+    * ((read('attention.key_length') || headLength) + (read('attention.value_length') || headLength))
   return bytes > 0 ? bytes : undefined
 }
 

@@ -52,7 +52,9 @@ export async function findModelFiles(modelsFolder: string, log: Pick<DesktopLogg
       }
       if (!isModelFile(name) || isLaterPart(name))
         continue
-      const [file, template, ownProjector] = await Promise.all([path, templatePath(path), ownProjectorPath(path)].map(path => stat(path).catch(() => undefined)))
+      const [file, template, ownProjector] = await Promise.all(
+        [path, templatePath(path), ownProjectorPath(path)].map(path => stat(path).catch(() => undefined)),
+      )
       if (!file && await isAway(path))
         awayIds.push(idStart + name)
       if (!file?.isFile())

@@ -78,7 +78,15 @@ export function createLlamaCpp({ userDataPath, store, guard, downloader, notifyT
     [LLAMACPP_IPC_CHANNELS.LIST_INSTALLED_MODELS]: async () => {
       const { modelsPath } = settings.read()
       const models = await service.listModels()
-      return { status: 200, data: { models, modelIds: models.map(({ id }) => id), awayIds: (await findModelFiles(modelsPath, log)).awayIds, isFolderThere: await pathExists(modelsPath) } }
+      return {
+        status: 200,
+        data: {
+          models,
+          modelIds: models.map(({ id }) => id),
+          awayIds: (await findModelFiles(modelsPath, log)).awayIds,
+          isFolderThere: await pathExists(modelsPath),
+        },
+      }
     },
     [LLAMACPP_IPC_CHANNELS.READ_GGUF_METADATA]: async ({ modelIds }) => {
       const models = (await service.listModels()).filter(({ id }) => modelIds.includes(id))

@@ -4,7 +4,8 @@ const RELOAD_TIMEOUT_MS = 30_000
 
 /** What the program asks the running server for; it is on this machine. */
 export function llamaServer(port: number) {
-  const ask = (path: string, timeoutMs: number, init: RequestInit = {}) => fetch(`http://127.0.0.1:${port}${path}`, { ...init, signal: AbortSignal.timeout(timeoutMs) })
+  const ask = (path: string, timeoutMs: number, init: RequestInit = {}) =>
+    fetch(`http://127.0.0.1:${port}${path}`, { ...init, signal: AbortSignal.timeout(timeoutMs) })
 
   async function askFor<T>(path: string): Promise<T | undefined> {
     const response = await ask(path, HEALTH_TIMEOUT_MS)

@@ -29,7 +29,9 @@ type ModelsChannel
   = | 'DOWNLOAD_MODEL' | 'CANCEL_MODEL_DOWNLOAD' | 'PAUSE_MODEL_DOWNLOAD' | 'RESUME_MODEL_DOWNLOAD' | 'REMOVE_MODEL' | 'IMPORT_LOCAL_FILE'
     | 'GET_MODEL_INFO' | 'GET_MODEL_CHAT_TEMPLATE' | 'UPDATE_MODEL_CHAT_TEMPLATE' | 'CHECK_MMPROJ_AVAILABILITY' | 'DOWNLOAD_MMPROJ'
 type ModelsRequests = Pick<LlamaCppRequests, typeof LLAMACPP_IPC_CHANNELS[ModelsChannel]>
-type Handlers = { [C in keyof ModelsRequests]: (...args: Parameters<ModelsRequests[C]>) => ReturnType<ModelsRequests[C]> | Promise<ReturnType<ModelsRequests[C]>> }
+type Handlers = {
+  [C in keyof ModelsRequests]: (...args: Parameters<ModelsRequests[C]>) => ReturnType<ModelsRequests[C]> | Promise<ReturnType<ModelsRequests[C]>>
+}
 
 /** Where a model came from: the hub's cache says it, and so do folders named "owner/name". */
 function originOf({ id, path }: Model): { repoId: string, commit?: string } | undefined {
@@ -53,10 +55,11 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
   }
 
   /** Only what the list holds is a model, so no name from outside leads to any other file. */
-  const withModel = <T>(task: string, name: string, work: (model: Model) => Promise<IpcStatusResult<T>>, missing = `Model not found: ${name}`) => answer(task, async () => {
-    const model = (await engine.listModels()).find(({ id, path }) => id === name || path === name)
-    return model ? work(model) : { status: 404, message: missing }
-  })
+  const withModel = <T>(task: string, name: string, work: (model: Model) => Promise<IpcStatusResult<T>>, missing = `Model not found: ${name}`) =>
+    answer(task, async () => {
+      const model = (await engine.listModels()).find(({ id, path }) => id === name || path === name)
+      return model ? work(model) : { status: 404, message: missing }
+    })
 
   /** Nobody waits for the server: it may still be writing a reply with the model. */
   function tellEngine(): void {
@@ -75,21 +78,29 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
     [LLAMACPP_IPC_CHANNELS.PAUSE_MODEL_DOWNLOAD]: ({ modelId }) => downloads.pause(modelId),
     [LLAMACPP_IPC_CHANNELS.RESUME_MODEL_DOWNLOAD]: ({ modelId }) => downloads.resume(modelId),
 
-    [LLAMACPP_IPC_CHANNELS.REMOVE_MODEL]: ({ modelId }) => withModel('remove LLaMA.cpp model', modelId, async ({ id, path }) => {
-      const remove = () => removeModelFiles(path, { modelsFolder: engine.modelsFolder() })
-      const repository = cachedRepositoryOf(path)
-      await (repository ? downloader.changeRepository(repository.repoId, remove) : remove())
-      engine.forgetModel(id)
-      log.info('LLaMA.cpp model removed successfully:', id)
-      tellEngine()
-      return { status: 200, message: 'Model removed successfully' }
-    }, 'Model file not found'),
+    [LLAMACPP_IPC_CHANNELS.REMOVE_MODEL]: ({ modelId }) =>
+      withModel('remove LLaMA.cpp model', modelId, async ({ id, path }) => {
+        const remove = () => removeModelFiles(path, { modelsFolder: engine.modelsFolder() })
+        const repository = cachedRepositoryOf(path)
+        await (repository ? downloader.changeRepository(repository.repoId, remove) : remove())
+        engine.forgetModel(id)
+        log.info('LLaMA.cpp model removed successfully:', id)
+        tellEngine()
+        return { status: 200, message: 'Model removed successfully' }
+      }, 'Model file not found'),
 
     [LLAMACPP_IPC_CHANNELS.IMPORT_LOCAL_FILE]: ({ filePath }) => answer('import local file', async () => {
       const data = await inImportOrder(async () => importModelFile(filePath, { folder: await engine.openModelsFolder(), log }))
       log.info('Local GGUF import outcome:', data.outcome, data.path)
       tellEngine()
-      return { status: 200, data, ...data.outcome === 'completed' && { message: `A file named ${data.fileName} already exists in the model location and was not replaced. It could not be confirmed as the selected file.` } }
+      return {
+        status: 200,
+        data,
+        ...data.outcome === 'completed'
+        && {
+          message: `A file named ${data.fileName} already exists in the model location and was not replaced. It could not be confirmed as the selected file.`,
+        },
+      }
     }),
 
     [LLAMACPP_IPC_CHANNELS.GET_MODEL_INFO]: ({ modelId }) => withModel('get model info', modelId, async ({ id, path }) => {

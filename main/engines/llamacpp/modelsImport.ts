@@ -13,7 +13,10 @@ type Log = Pick<DesktopLogger, 'warn'>
 const importedName = (path: string): string => basename(path).replace(/[[\]:\r\n]/g, '_').trim()
 
 /** Brings a file that the user chose into the models folder, all its parts and its projector with it. It stays where it is as long as a link to it can be made. */
-export async function importModelFile(filePath: string, { folder, log }: { folder: string, log: Log }): Promise<{ fileName: string, path: string, outcome: ImportOutcome }> {
+export async function importModelFile(
+  filePath: string,
+  { folder, log }: { folder: string, log: Log },
+): Promise<{ fileName: string, path: string, outcome: ImportOutcome }> {
   if (isProjector(filePath))
     throw new Error('It only lets a model see pictures. Put it into the same folder as the model, and import that one')
   if (!isModelFile(filePath))

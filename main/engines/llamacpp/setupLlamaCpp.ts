@@ -29,14 +29,16 @@ export function createLlamaCppSetup({ service, settings, downloads, notifyToWind
         notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_INSTALLATION_PROGRESS, { progress })
       },
       installed: result => notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_INSTALL_COMPLETE, result),
-      setUp: ({ data, ...result }) => notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_SETUP_COMPLETE, { ...result, data: data && { ...data, modelFile: data.modelToPull } }),
+      setUp: ({ data, ...result }) =>
+        notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_SETUP_COMPLETE, { ...result, data: data && { ...data, modelFile: data.modelToPull } }),
       updated: result => notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_FORCE_UPDATE_COMPLETE, result),
     },
     log,
   })
 
   return {
-    setUp: ({ modelFile, variant, localArchivePaths, ...request }: LlamaCppSetupRequest) => setup.setUp({ ...request, modelToPull: request.modelToPull || modelFile }, { variant, localArchivePaths }),
+    setUp: ({ modelFile, variant, localArchivePaths, ...request }: LlamaCppSetupRequest) =>
+      setup.setUp({ ...request, modelToPull: request.modelToPull || modelFile }, { variant, localArchivePaths }),
     forceUpdate: (build: Build = {}) => setup.forceUpdate(build),
   }
 }

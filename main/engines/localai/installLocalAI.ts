@@ -20,7 +20,9 @@ const extensionOf = ({ platform }: Pick<Machine, 'platform'>) => platform === 'w
 const programFolder = (folder: string, { platform }: Pick<Machine, 'platform'>) => platform === 'linux' ? join(folder, 'bin') : folder
 
 /** Its own name, by which users find it among their processes. */
-export const localAIProgram = (folder: string, system: Pick<Machine, 'platform'> = process): string => join(programFolder(folder, system), `vorn-local-studio${extensionOf(system)}`)
+export function localAIProgram(folder: string, system: Pick<Machine, 'platform'> = process): string {
+  return join(programFolder(folder, system), `vorn-local-studio${extensionOf(system)}`)
+}
 
 /** The files of a release that the variant needs; later ones add to the first. */
 export function archiveNames(variant: LocalAIServiceVariant | undefined, { platform, arch }: System, jetPack?: JetPack): string[] {

@@ -35,7 +35,12 @@ export function ollamaModelsPath(home = homedir(), { env, platform }: Pick<NodeJ
 }
 
 /** A folder counts only if the user may write there. */
-const describeLocation = async (location: string): Promise<ModelsLocation> => ({ location, exists: await access(location, constants.W_OK).then(() => true, () => false) })
+async function describeLocation(location: string): Promise<ModelsLocation> {
+  return {
+    location,
+    exists: await access(location, constants.W_OK).then(() => true, () => false),
+  }
+}
 
 /** The engine Local AI, a build of Ollama, with all its channels. */
 export function createLocalAI({ userDataPath, store, guard, downloader, notifyToWindow, log, machine, runCommand }: LocalAIOptions) {

@@ -44,7 +44,12 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
     if (!setUpEngine)
       throw new Error('Ollama is not running. Please start it and try again.')
     tell({ phase: 'startingService', cancellable: true })
-    return ollamaServer({ baseURL: await orAborted(signal, ensureRunning(percent => signal.aborted || tell({ phase: 'settingUpService', overallPercent: Math.round(percent), cancellable: true }))) })
+    return ollamaServer({
+      baseURL: await orAborted(
+        signal,
+        ensureRunning(percent => signal.aborted || tell({ phase: 'settingUpService', overallPercent: Math.round(percent), cancellable: true })),
+      ),
+    })
   }
 
   async function findProjector(modelPath: string, projector: string | undefined): Promise<string | undefined> {
@@ -122,7 +127,14 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
             if (!status.includes('pulling'))
               return
             const { completed, total, percent } = count(file)
-            tell({ phase: 'downloading', overallPercent: Math.round(percent), bytesDownloaded: completed, bytesTotal: total, currentFile: file.digest ?? status, cancellable: true })
+            tell({
+              phase: 'downloading',
+              overallPercent: Math.round(percent),
+              bytesDownloaded: completed,
+              bytesTotal: total,
+              currentFile: file.digest ?? status,
+              cancellable: true,
+            })
           },
         })
       },

@@ -11,8 +11,13 @@ interface EnvironmentOptions {
 }
 
 /** All that the engine is told. What the user adds may change how it computes, not where it listens or finds its models. */
-export function localAIEnvironment(config: LocalAIServiceConfig, { port, modelsPath, isShared, inherited = process.env, platform = process.platform }: EnvironmentOptions): NodeJS.ProcessEnv {
-  const { LD_LIBRARY_PATH: libraries, ...additions } = Object.fromEntries(Object.entries(config.advancedServiceConfigs ?? {}).map(([name, value]) => [name.trim(), String(value ?? '')]).filter(([name]) => name))
+export function localAIEnvironment(
+  config: LocalAIServiceConfig,
+  { port, modelsPath, isShared, inherited = process.env, platform = process.platform }: EnvironmentOptions,
+): NodeJS.ProcessEnv {
+  const { LD_LIBRARY_PATH: libraries, ...additions } = Object.fromEntries(
+    Object.entries(config.advancedServiceConfigs ?? {}).map(([name, value]) => [name.trim(), String(value ?? '')]).filter(([name]) => name),
+  )
   const isOnNetwork = config.enableNetworkAccess || config.makeServiceAvailableOnNetwork
   return {
     ...inherited,

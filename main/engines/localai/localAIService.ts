@@ -48,7 +48,9 @@ interface LocalAIServiceOptions {
 const messageOf = (error: unknown) => (error as Error).message
 
 /** The one server of Ollama that this program has installed: its files, its settings, and what it does at the moment. */
-export function createLocalAIService({ userDataPath, settings, guard, log, machine = { platform: process.platform, arch: process.arch, release: release() }, runCommand }: LocalAIServiceOptions) {
+export function createLocalAIService(
+  { userDataPath, settings, guard, log, machine = { platform: process.platform, arch: process.arch, release: release() }, runCommand }: LocalAIServiceOptions,
+) {
   const folder = join(userDataPath, 'localai')
   const program = localAIProgram(folder)
   const queue = createEngineQueue()
@@ -173,7 +175,8 @@ export function createLocalAIService({ userDataPath, settings, guard, log, machi
   return {
     installAndStart: (request: LocalAIStart = {}) => queue.run(signal => installAndStart(request, signal)),
     /** Never restarts a running engine, which would cut replies and downloads. */
-    ensureRunning: (request: LocalAIStart = {}): Promise<IpcStatusResult<LocalAIStarted>> => queue.run(async signal => isRunning() && running ? { status: 200, data: running } : installAndStart(request, signal)),
+    ensureRunning: (request: LocalAIStart = {}): Promise<IpcStatusResult<LocalAIStarted>> =>
+      queue.run(async signal => isRunning() && running ? { status: 200, data: running } : installAndStart(request, signal)),
     getInfo,
     /** For this program's own requests; absent while the engine does not run. */
     address: () => isRunning() && running ? `http://127.0.0.1:${running.port}` : undefined,

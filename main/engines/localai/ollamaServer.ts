@@ -59,7 +59,10 @@ export function ollamaServer({ baseURL, token }: OllamaAddress) {
       const known = await readably(ask(path, { method: 'HEAD', signal }), SENT_ANEW)
       if (known.ok)
         return
-      const response = await readably(ask(path, { method: 'POST', body: await openAsBlob(filePath, { type: 'application/octet-stream' }) as Blob, signal }), SENT_ANEW)
+      const response = await readably(
+        ask(path, { method: 'POST', body: await openAsBlob(filePath, { type: 'application/octet-stream' }) as Blob, signal }),
+        SENT_ANEW,
+      )
       const reason = errorIn(await response.text())
       if (!response.ok)
         throw new Error([`Upload failed with status ${response.status}`, reason].filter(Boolean).join(': '))

@@ -25,7 +25,10 @@ async function isConverted(folder: string): Promise<boolean> {
 }
 
 /** Brings a folder that the user chose into the cache. Its files stay where they are as long as links to them can be made. */
-export async function importMLXModel(directoryPath: string, { repository, log }: { repository: string, log: Pick<DesktopLogger, 'warn'> }): Promise<{ path: string, outcome: ImportOutcome }> {
+export async function importMLXModel(
+  directoryPath: string,
+  { repository, log }: { repository: string, log: Pick<DesktopLogger, 'warn'> },
+): Promise<{ path: string, outcome: ImportOutcome }> {
   const folder = resolve(directoryPath)
   if (!await isConverted(folder))
     throw new NoMLXModel('Directory does not appear to contain an MLX-converted model. Please use a model from mlx-community or convert it first.')

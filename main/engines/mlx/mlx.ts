@@ -72,7 +72,10 @@ export function createMLX({ userDataPath, store, guard, downloader, notifyToWind
     }
     catch (error) {
       log.error(`Failed to ${task}:`, error)
-      return { status: error instanceof NoMLXModel ? 400 : error instanceof DownloadInProgress ? 409 : 500, message: (error as Error).message || `Failed to ${task}` }
+      return {
+        status: error instanceof NoMLXModel ? 400 : error instanceof DownloadInProgress ? 409 : 500,
+        message: (error as Error).message || `Failed to ${task}`,
+      }
     }
   }
 
@@ -93,7 +96,8 @@ export function createMLX({ userDataPath, store, guard, downloader, notifyToWind
     [MLX_IPC_CHANNELS.UPDATE_SERVICE_CONFIGS]: service.updateServiceConfigs,
     [MLX_IPC_CHANNELS.REMOVE_SERVICE]: service.remove,
 
-    [MLX_IPC_CHANNELS.DOWNLOAD_MODEL]: ({ modelId }) => isMLXOffered(machine) ? downloads.download({ modelId }) : { status: 400, message: 'MLX models are only supported on Apple Silicon' },
+    [MLX_IPC_CHANNELS.DOWNLOAD_MODEL]: ({ modelId }) =>
+      isMLXOffered(machine) ? downloads.download({ modelId }) : { status: 400, message: 'MLX models are only supported on Apple Silicon' },
     [MLX_IPC_CHANNELS.CANCEL_MODEL_DOWNLOAD]: ({ modelId }) => downloads.cancel(modelId),
     [MLX_IPC_CHANNELS.PAUSE_MODEL_DOWNLOAD]: ({ modelId }) => downloads.pause(modelId),
     [MLX_IPC_CHANNELS.RESUME_MODEL_DOWNLOAD]: ({ modelId }) => downloads.resume(modelId),
@@ -111,10 +115,15 @@ export function createMLX({ userDataPath, store, guard, downloader, notifyToWind
       const repository = repositoryFolder(await hubFolder(), modelId)
       const { path, outcome } = await downloader.changeRepository(modelId, () => importMLXModel(directoryPath, { repository, log }))
       log.info('Local directory import outcome:', outcome, modelId)
-      return { status: 200, data: { modelId, path, outcome }, ...outcome === 'completed' && { message: `Existing files for ${modelId} could not be matched to the selected directory and were not replaced.` } }
+      return {
+        status: 200,
+        data: { modelId, path, outcome },
+        ...outcome === 'completed' && { message: `Existing files for ${modelId} could not be matched to the selected directory and were not replaced.` },
+      }
     }),
 
-    [MLX_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: ({ modelId }) => withModel('read chat template', modelId, async ({ path }) => ({ status: 200, data: { chatTemplate: await readMLXChatTemplate(path) } })),
+    [MLX_IPC_CHANNELS.GET_MODEL_CHAT_TEMPLATE]: ({ modelId }) =>
+      withModel('read chat template', modelId, async ({ path }) => ({ status: 200, data: { chatTemplate: await readMLXChatTemplate(path) } })),
     [MLX_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE]: ({ modelId, chatTemplate }) => withModel('write chat template', modelId, async ({ path }) => {
       if (!chatTemplate?.trim())
         return { status: 400, message: 'MLX models require a nonempty chat template. The existing template has been kept.' }

@@ -14,7 +14,10 @@ interface CommandOptions {
 export const bundleVariables = (folder: string) => ({ MLXK_PYTHON: join(folder, 'python/bin/python3'), RESOURCES_PATH: folder })
 
 /** How the server is started. */
-export function mlxCommand(config: MLXServiceConfig & { port: number, modelsPath: string }, { folder, hubFolder, inherited = process.env }: CommandOptions): { args: string[], env: NodeJS.ProcessEnv } {
+export function mlxCommand(
+  config: MLXServiceConfig & { port: number, modelsPath: string },
+  { folder, hubFolder, inherited = process.env }: CommandOptions,
+): { args: string[], env: NodeJS.ProcessEnv } {
   const { port, enableNetworkAccess } = config
   const modelsPath = resolve(config.modelsPath)
   return {

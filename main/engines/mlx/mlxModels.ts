@@ -16,7 +16,9 @@ export async function findHubFolder(modelsPath: string): Promise<string> {
 }
 
 /** The cache that other programs of the user share. */
-export const userHubFolder = ({ HF_HUB_CACHE, HF_HOME }: NodeJS.ProcessEnv = process.env, home = homedir()): string => HF_HUB_CACHE || join(HF_HOME || join(home, '.cache/huggingface'), 'hub')
+export function userHubFolder({ HF_HUB_CACHE, HF_HOME }: NodeJS.ProcessEnv = process.env, home = homedir()): string {
+  return HF_HUB_CACHE || join(HF_HOME || join(home, '.cache/huggingface'), 'hub')
+}
 
 export function repositoryFolder(hubFolder: string, modelId: string): string {
   if (!/^[\w.-]+\/[\w.-]+$/.test(modelId) || modelId.includes('--'))

@@ -78,7 +78,10 @@ export function createMLXService({ userDataPath, settings, guard, log, machine =
       return { status: 500, message: 'MLX Service is only supported on Apple Silicon Macs (M1, M2, M3, etc.)' }
     try {
       if (forceInstall || localArchivePaths || !await isInstalled()) {
-        await engine.whileInstalling(() => installMLX({ folder, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log }), () => launch(signal))
+        await engine.whileInstalling(
+          () => installMLX({ folder, localArchivePaths, onProgress, beforeReplace: engine.makeWay, signal, log }),
+          () => launch(signal),
+        )
         version.forget()
       }
     }

@@ -13,7 +13,12 @@ export function createMLXSettings({ store, userDataPath }: { store: ConfigStore,
   return {
     read() {
       const config = stored()
-      return { ...config, host: config.host || '127.0.0.1', modelsPath: config.modelsPath || join(userDataPath, 'models'), port: isPort(config.port) ? config.port : MLX_DEFAULT_PORT }
+      return {
+        ...config,
+        host: config.host || '127.0.0.1',
+        modelsPath: config.modelsPath || join(userDataPath, 'models'),
+        port: isPort(config.port) ? config.port : MLX_DEFAULT_PORT,
+      }
     },
     update: (changes: MLXServiceConfig) => store.set(KEY, { ...stored(), ...changes }),
     /** Keeps the models' folder, so that the next installation finds the models. */

@@ -26,13 +26,21 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
     return work.signal
   }
 
-  const discardInterrupted = async (reference: string) => downloader.discardInterrupted({ reference, cacheFolder: await destination.cacheFolder(), format: destination.format })
+  const discardInterrupted = async (reference: string) =>
+    downloader.discardInterrupted({ reference, cacheFolder: await destination.cacheFolder(), format: destination.format })
 
   return {
     want,
 
     /** Answers without data if the user has cancelled the download. */
-    async download({ modelId, downloadUrl = modelId, projector, signal = want(downloadUrl) }: { modelId: string, downloadUrl?: string, projector?: string, signal?: AbortSignal }): Promise<IpcStatusResult<{ modelPath: string }>> {
+    async download(
+      { modelId, downloadUrl = modelId, projector, signal = want(downloadUrl) }: {
+        modelId: string
+        downloadUrl?: string
+        projector?: string
+        signal?: AbortSignal
+      },
+    ): Promise<IpcStatusResult<{ modelPath: string }>> {
       log.info(`Downloading ${name} model: ${modelId} from ${downloadUrl}`)
       try {
         const modelPath = await downloader.downloadModel({
@@ -66,8 +74,10 @@ export function createEngineDownloads({ name, destination, downloader, onProgres
       return { status: 200, message: 'Cancel registered' }
     },
 
-    pause: (key: string): IpcStatusResult => downloader.pauseDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download cannot be paused at its current stage.' },
-    resume: (key: string): IpcStatusResult => downloader.resumeDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download is not paused.' },
+    pause: (key: string): IpcStatusResult =>
+      downloader.pauseDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download cannot be paused at its current stage.' },
+    resume: (key: string): IpcStatusResult =>
+      downloader.resumeDownload({ modelId: key }) ? { status: 200 } : { status: 409, message: 'This download is not paused.' },
   }
 }
 

@@ -132,7 +132,9 @@ export function createModelHubJobs({ downloader, destinations, discardInterrupte
       const found = destinations[engine]
       if (!found)
         throw new Error(`${ENGINE_NAMES[engine]} service is not available.`)
-      const destination = typeof found === 'function' ? await found({ modelUrl, projector, setUpEngine, targetOllama, signal: job.work.signal, tell: record => tell(job, record) }) : found
+      const destination = typeof found === 'function'
+        ? await found({ modelUrl, projector, setUpEngine, targetOllama, signal: job.work.signal, tell: record => tell(job, record) })
+        : found
       if (source === 'ollama') {
         await destination.pull?.(modelUrl)
       }

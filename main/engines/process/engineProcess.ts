@@ -47,11 +47,19 @@ export function createEngineProcess({ name, hasPortSetting, startsWithProgram = 
 
   async function start({ program, args, env, port, isHealthy, patienceMs = HEALTH_PATIENCE_MS, captureLogs, signal }: EngineStart): Promise<void> {
     await stop()
-    if (!await isPortFree(port))
-      throw new PortTakenError(`Port ${port} is already in use by another application. Stop that application${hasPortSetting ? ` or choose a different ${name} port` : ` and start ${name} again`}.`)
+    if (!await isPortFree(port)) {
+      const advice = hasPortSetting ? `or choose a different ${name} port` : `and start ${name} again`
+      throw new PortTakenError(`Port ${port} is already in use by another application. Stop that application ${advice}.`)
+    }
     signal.throwIfAborted()
 
-    const child = spawn(program, args, { env, cwd: dirname(program), detached: process.platform !== 'win32', windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(program, args, {
+      env,
+      cwd: dirname(program),
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
     running = child
     guard.watch(child)
     let lastWords = ''

@@ -21,10 +21,12 @@ function inTexts(words: string) {
 export const hasHalfPrecision = (dimensions: number): boolean => dimensions > 2000
 export const vectorExpression = (vector: string, dimensions: number): string => hasHalfPrecision(dimensions) ? `(${vector}::halfvec(${dimensions}))` : vector
 
-const distance = (query: string, dimensions: number) => `${vectorExpression('vector."embedding"', dimensions)} <=> ${vectorExpression(`${query}::vector`, dimensions)}`
+function distance(query: string, dimensions: number) {
+  return `${vectorExpression('vector."embedding"', dimensions)} <=> ${vectorExpression(`${query}::vector`, dimensions)}`
+}
 const WITH_VECTORS = `${JOINED} JOIN "knowledgeStackVectors" vector ON vector."chunkId" = chunk."id"`
 
-interface StoredQuery { parameters: string, returns: string, text: string }
+export interface StoredQuery { parameters: string, returns: string, text: string }
 
 /** The better hits first. Words are looked up in the index, or in the texts themselves. Both lists of a hybrid search give the more to a hit, the further ahead it stands in them. */
 export function searchQueries(dimensions: number, isInTexts = false): Record<'keyword' | 'semantic' | 'hybrid', StoredQuery> {
@@ -102,7 +104,8 @@ export const VIEW_QUERIES = {
     parameters: 'knowledge_stack_id text',
     returns: 'TABLE ("itemId" text, "fileName" text, "filePath" text, "mimeType" text, "chunkCount" integer)',
     text: `
-      SELECT document."itemId", ${fact('fileName')} AS "fileName", ${fact('filePath')} AS "filePath", ${fact('mimeType')} AS "mimeType", ${CHUNK_COUNT} AS "chunkCount"
+      SELECT document."itemId", ${fact('fileName')} AS "fileName", ${fact('filePath')} AS "filePath",
+        ${fact('mimeType')} AS "mimeType", ${CHUNK_COUNT} AS "chunkCount"
       FROM "knowledgeStackDocuments" document WHERE document."knowledgeStackId" = $1 AND document."documentType" = 'file' ORDER BY "fileName"`,
   },
   getStitchableItems: {
@@ -129,7 +132,8 @@ export const VIEW_QUERIES = {
     returns: 'TABLE ("totalChunks" integer, "scrubbedChunks" integer, "totalOriginalSize" bigint, "totalScrubbedSize" bigint)',
     text: `
       SELECT count(*)::integer AS "totalChunks", count(chunk."scrubbedChunk")::integer AS "scrubbedChunks",
-        sum(length(chunk."chunkText")) AS "totalOriginalSize", sum(length(coalesce(chunk."scrubbedChunk", chunk."chunkText"))) AS "totalScrubbedSize"
+        sum(length(chunk."chunkText")) AS "totalOriginalSize",
+        sum(length(coalesce(chunk."scrubbedChunk", chunk."chunkText"))) AS "totalScrubbedSize"
       FROM ${JOINED} WHERE document."knowledgeStackId" = $1 AND document."itemId" = $2`,
   },
   /** Unlike in an item's figures, an empty scrubbed text counts as none here. */
@@ -139,7 +143,8 @@ export const VIEW_QUERIES = {
     text: `
       SELECT count(*)::integer AS "totalChunks", count(nullif(chunk."scrubbedChunk", ''))::integer AS "scrubbedChunks",
         (count(*) - count(nullif(chunk."scrubbedChunk", '')))::integer AS "unscrubbedChunks",
-        sum(length(chunk."chunkText")) AS "totalOriginalSize", sum(length(coalesce(nullif(chunk."scrubbedChunk", ''), chunk."chunkText"))) AS "totalScrubbedSize",
+        sum(length(chunk."chunkText")) AS "totalOriginalSize",
+        sum(length(coalesce(nullif(chunk."scrubbedChunk", ''), chunk."chunkText"))) AS "totalScrubbedSize",
         coalesce(round(count(nullif(chunk."scrubbedChunk", '')) * 100.0 / nullif(count(*), 0), 2), 0.0) AS "scrubCoveragePercentage"
       FROM ${JOINED} WHERE document."knowledgeStackId" = $1`,
   },
@@ -154,7 +159,8 @@ export const VIEW_QUERIES = {
           'splittingChunksMs', ${time('splittingChunksMs')}, 'embeddingChunksMs', ${time('embeddingChunksMs')}, 'totalMs', ${time('processingMs')}),
         'breakdown', (SELECT jsonb_object_agg(kind.name, kind.counts) FROM (
           SELECT CASE document."documentType" WHEN 'note' THEN 'notes' WHEN 'youTubeLink' THEN 'youTubeLinks' ELSE 'files' END AS name,
-            jsonb_build_object('count', count(*), 'totalChunks', ${count('totalChunks')}, 'availableChunks', ${count('availableChunks')}, 'skippedChunks', ${count('skippedChunks')}) AS counts
+            jsonb_build_object('count', count(*), 'totalChunks', ${count('totalChunks')}, 'availableChunks', ${count('availableChunks')},
+              'skippedChunks', ${count('skippedChunks')}) AS counts
           FROM "knowledgeStackDocuments" document WHERE document."knowledgeStackId" = $1 GROUP BY name) kind)
       ) AS "analytics"
       FROM "knowledgeStackDocuments" document WHERE document."knowledgeStackId" = $1 HAVING count(*) > 0`,

@@ -1,8 +1,13 @@
+import type { StoredQuery } from './classicQueries.ts'
 import { hasHalfPrecision, searchQueries, vectorExpression, VIEW_QUERIES } from './classicQueries.ts'
 
 const DEFAULT_DIMENSIONS = 384
 /** The database uses lower ids for what it comes with. */
 const FIRST_OWN_ID = 16384
+
+function createFunction([name, { parameters, returns, text }]: [string, StoredQuery]) {
+  return `CREATE FUNCTION ${name}(${parameters}) RETURNS ${returns} LANGUAGE sql STABLE AS $$ ${text} $$;`
+}
 
 /** The schema of a classic store. In a store that exists, functions and triggers are renewed, whoever made them; tables and rows stay. */
 export function createPgliteSchema(vectorDimensions = DEFAULT_DIMENSIONS): string {
@@ -74,6 +79,6 @@ export function createPgliteSchema(vectorDimensions = DEFAULT_DIMENSIONS): strin
     BEGIN NEW."searchVector" = to_tsvector('english', NEW."chunkText"); RETURN NEW; END $$;
   CREATE TRIGGER tsvectorupdate BEFORE INSERT OR UPDATE OF "chunkText" ON "knowledgeStackChunks" FOR EACH ROW EXECUTE FUNCTION updateSearchVector();
 
-  ${Object.entries(functions).map(([name, { parameters, returns, text }]) => `CREATE FUNCTION ${name}(${parameters}) RETURNS ${returns} LANGUAGE sql STABLE AS $$ ${text} $$;`).join('\n')}
+  ${Object.entries(functions).map(createFunction).join('\n')}
 `
 }

@@ -28,8 +28,18 @@ export type ClassicStacks = ReturnType<typeof createClassicStacks>
 /** The stores of stacks that older versions of the program have made. Without such stacks nothing of it is loaded. */
 export function createClassicStacks({ userDataPath, listDatabases, log }: ClassicStacksOptions) {
   const folders = knowledgeFolders(userDataPath)
-  const { ask, stop } = createRestingThread<ClassicStoreFunctions, { userDataPath: string }>({ module: new URL('./classicStoreService.ts', import.meta.url), settings: { userDataPath }, log, restsAfterMs: RESTS_AFTER_MS })
-  const copies = createRestingThread<StoreCopyFunctions>({ module: new URL('./storeCopies.ts', import.meta.url), settings: undefined, log, restsAfterMs: 10_000 })
+  const { ask, stop } = createRestingThread<ClassicStoreFunctions, { userDataPath: string }>({
+    module: new URL('./classicStoreService.ts', import.meta.url),
+    settings: { userDataPath },
+    log,
+    restsAfterMs: RESTS_AFTER_MS,
+  })
+  const copies = createRestingThread<StoreCopyFunctions>({
+    module: new URL('./storeCopies.ts', import.meta.url),
+    settings: undefined,
+    log,
+    restsAfterMs: 10_000,
+  })
 
   /** The stacks of workspaces that are about to change or to be deleted, since they cannot be read afterwards. */
   const stacksOf = new Map<string, string[]>()
@@ -87,7 +97,8 @@ export function createClassicStacks({ userDataPath, listDatabases, log }: Classi
       if (!await copies.ask('packCleaned', folders.classicStore(knowledgeStackId), outputPath))
         await ask('packStore', { knowledgeStackId, outputPath })
     },
-    importStore: (knowledgeStackId: string, archive: string, carriedId: string): Promise<boolean> => ask('importStore', { knowledgeStackId, archive, carriedId }),
+    importStore: (knowledgeStackId: string, archive: string, carriedId: string): Promise<boolean> =>
+      ask('importStore', { knowledgeStackId, archive, carriedId }),
     async noteStacks(slug: string): Promise<void> {
       stacksOf.delete(slug)
       const database = existsSync(folders.classicStores) && (await listDatabases()).find(workspace => workspace.slug === slug)

@@ -49,11 +49,18 @@ async function select<Row>(db: PGlite | Transaction, text: string, ...params: un
 const toNumbers = <Row extends object>(row: Row): Row => Object.fromEntries(Object.entries(row).map(([name, value]) => [name, Number(value ?? 0)])) as Row
 
 /** An empty list is answered without opening a store. */
-function unlessEmpty<Name extends string, Request extends Record<Name, unknown[]>, Answer>(name: Name, nothing: Answer, work: (request: Request) => Promise<Answer>) {
+function unlessEmpty<Name extends string, Request extends Record<Name, unknown[]>, Answer>(
+  name: Name,
+  nothing: Answer,
+  work: (request: Request) => Promise<Answer>,
+) {
   return (request: Request): Answer | Promise<Answer> => request[name].length === 0 ? nothing : work(request)
 }
 
-async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, searchType, queryText = '', queryEmbedding, ordinaryLikeness, matchCount }: KnowledgeStackSearchRequest): Promise<KnowledgeStackSearchResult[]> {
+async function search(
+  { db, dimensions }: ClassicStore,
+  { knowledgeStackId, searchType, queryText = '', queryEmbedding, ordinaryLikeness, matchCount }: KnowledgeStackSearchRequest,
+): Promise<KnowledgeStackSearchResult[]> {
   const { unspaced, indexed } = splitQuestion(queryText)
   const query = searchQueries(dimensions, unspaced.length > 0)[searchType]
   if (!query)
@@ -69,7 +76,12 @@ async function search({ db, dimensions }: ClassicStore, { knowledgeStackId, sear
   const rows = await select<KnowledgeStackSearchResult & { chunkOrder: number }>(db, query.text, knowledgeStackId, ...params)
   const compared = searchType === 'keyword'
     ? []
-    : await select<{ chunkId: string, cosine: number }>(db, `SELECT "chunkId", 1 - ("embedding" <=> $1::vector) AS "cosine" FROM "knowledgeStackVectors" WHERE "chunkId" = ANY($2::text[])`, vectorText(queryEmbedding!), rows.map(({ chunkId }) => chunkId))
+    : await select<{ chunkId: string, cosine: number }>(
+        db,
+        `SELECT "chunkId", 1 - ("embedding" <=> $1::vector) AS "cosine" FROM "knowledgeStackVectors" WHERE "chunkId" = ANY($2::text[])`,
+        vectorText(queryEmbedding!),
+        rows.map(({ chunkId }) => chunkId),
+      )
   const cosines = new Map(compared.map(({ chunkId, cosine }) => [chunkId, cosine]))
   // A hit of a keyword search holds all words, in whatever form.
   const shareWords = searchType === 'keyword' ? () => 1 : createWordShare(queryText)
@@ -193,55 +205,119 @@ export function createService({ settings: { userDataPath }, log }: ThreadSurroun
     batchInsertVectors: unlessEmpty('vectors', undefined, change((db, { vectors }) => insertVectors(db, vectors))),
 
     deleteChunk: change(async (db, { chunkId }) => void await deleteChunks(db, '"id" = $1', chunkId)),
-    deleteChunksByItemId: change(async (db, { knowledgeStackId, itemId }) => void await deleteDocuments(db, '"knowledgeStackId" = $1 AND "itemId" = $2', knowledgeStackId, itemId)),
+    deleteChunksByItemId: change(async (db, { knowledgeStackId, itemId }) =>
+      void await deleteDocuments(db, '"knowledgeStackId" = $1 AND "itemId" = $2', knowledgeStackId, itemId),
+    ),
     deleteChunksByItemIdFromPage: change(async (db, { knowledgeStackId, itemId, pageNumber }) => {
-      await deleteChunks(db, `"documentId" IN (SELECT "id" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}) AND coalesce("metadata"->>'pageNumber', '0')::numeric >= $3`, knowledgeStackId, [itemId], pageNumber)
+      await deleteChunks(
+        db,
+        `"documentId" IN (SELECT "id" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}) AND coalesce("metadata"->>'pageNumber', '0')::numeric >= $3`,
+        knowledgeStackId,
+        [itemId],
+        pageNumber,
+      )
     }),
-    batchDeleteChunksByItemIds: unlessEmpty('itemIds', 0, change((db, { knowledgeStackId, itemIds }) => deleteDocuments(db, DOCUMENTS_OF_ITEMS, knowledgeStackId, itemIds))),
-    batchDeleteChunksByChunkIds: unlessEmpty('chunkIds', 0, change((db, { knowledgeStackId, chunkIds }) =>
-      deleteChunks(db, '"id" = ANY($2::text[]) AND "documentId" IN (SELECT "id" FROM "knowledgeStackDocuments" WHERE "knowledgeStackId" = $1)', knowledgeStackId, chunkIds))),
+    batchDeleteChunksByItemIds: unlessEmpty(
+      'itemIds',
+      0,
+      change((db, { knowledgeStackId, itemIds }) => deleteDocuments(db, DOCUMENTS_OF_ITEMS, knowledgeStackId, itemIds)),
+    ),
+    batchDeleteChunksByChunkIds: unlessEmpty(
+      'chunkIds',
+      0,
+      change((db, { knowledgeStackId, chunkIds }) =>
+        deleteChunks(
+          db,
+          '"id" = ANY($2::text[]) AND "documentId" IN (SELECT "id" FROM "knowledgeStackDocuments" WHERE "knowledgeStackId" = $1)',
+          knowledgeStackId,
+          chunkIds,
+        ),
+      ),
+    ),
     deleteDocument: change(async (db, { documentId }) => void await deleteDocuments(db, '"id" = $1', documentId)),
     deleteKnowledgeStackData: change(async (db, { knowledgeStackId }) => void await deleteDocuments(db, '"knowledgeStackId" = $1', knowledgeStackId)),
 
     updateScrubbedChunk: change((db, { chunkId, scrubbedChunk }) => updateScrubbedChunk(db, chunkId, scrubbedChunk)),
     updateDocumentIgnored: change((db, { knowledgeStackId, itemId, ignored }) => updateDocument(db, 'ignored', Boolean(ignored), knowledgeStackId, itemId)),
-    updateDocumentAnalytics: change((db, { knowledgeStackId, itemId, analytics }) => updateDocument(db, 'analytics', analytics ?? {}, knowledgeStackId, itemId)),
+    updateDocumentAnalytics: change((db, { knowledgeStackId, itemId, analytics }) =>
+      updateDocument(db, 'analytics', analytics ?? {}, knowledgeStackId, itemId),
+    ),
     updateKnowledgeStackIdReferences: change((db, { oldKnowledgeStackId, newKnowledgeStackId }) => updateStackId(db, oldKnowledgeStackId, newKnowledgeStackId)),
 
-    getKnowledgeStackDocuments: use(({ db }, { knowledgeStackId }) => select(db, `
+    getKnowledgeStackDocuments: use(({ db }, { knowledgeStackId }) =>
+      select(
+        db,
+        `
       SELECT "documentId" AS "id", $1 AS "knowledgeStackId", "itemId", "documentType", "totalChunks", coalesce("metadata", '{}') AS "documentMetadata",
         (SELECT "analytics" <> '{}' FROM "knowledgeStackDocuments" WHERE "id" = "documentId") IS TRUE AS "isWhole",
         (SELECT "analytics"->'gaps' FROM "knowledgeStackDocuments" WHERE "id" = "documentId") AS "gaps",
         "createdAt" AT TIME ZONE 'UTC' AS "createdAt", "updatedAt" AT TIME ZONE 'UTC' AS "updatedAt"
-      FROM (${VIEW_QUERIES.getKnowledgeStackDocuments.text}) documents`, knowledgeStackId)),
+      FROM (${VIEW_QUERIES.getKnowledgeStackDocuments.text}) documents`,
+        knowledgeStackId,
+      ),
+    ),
     getDocumentById: use(async ({ db }, { documentId }) => (await select<never>(db, `${DOCUMENT} WHERE "id" = $1`, documentId))[0] ?? null),
-    findDocumentByItemId: use(async ({ db }, { knowledgeStackId, itemId }) => (await select<never>(db, `${DOCUMENT} WHERE ${DOCUMENTS_OF_ITEMS}`, knowledgeStackId, [itemId]))[0] ?? null),
-    getDocumentInfoByItemIds: unlessEmpty('itemIds', new Map(), use(async ({ db }, { knowledgeStackId, itemIds }) => {
-      const query = `SELECT "itemId", "id", "ignored", "analytics"->'gaps' AS "gaps" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}`
-      const rows = await select<{ itemId: string, id: string, ignored: boolean | null, gaps: TextGaps | null }>(db, query, knowledgeStackId, itemIds)
-      return new Map(rows.map(({ itemId, id, ignored, gaps }) => [itemId, { documentId: id, ignored: ignored === true, gaps }]))
-    })),
+    findDocumentByItemId: use(async ({ db }, { knowledgeStackId, itemId }) =>
+      (await select<never>(db, `${DOCUMENT} WHERE ${DOCUMENTS_OF_ITEMS}`, knowledgeStackId, [itemId]))[0] ?? null,
+    ),
+    getDocumentInfoByItemIds: unlessEmpty(
+      'itemIds',
+      new Map(),
+      use(async ({ db }, { knowledgeStackId, itemIds }) => {
+        const query = `SELECT "itemId", "id", "ignored", "analytics"->'gaps' AS "gaps" FROM "knowledgeStackDocuments" WHERE ${DOCUMENTS_OF_ITEMS}`
+        const rows = await select<{ itemId: string, id: string, ignored: boolean | null, gaps: TextGaps | null }>(db, query, knowledgeStackId, itemIds)
+        return new Map(rows.map(({ itemId, id, ignored, gaps }) => [itemId, { documentId: id, ignored: ignored === true, gaps }]))
+      }),
+    ),
     getDocumentItemIdsBySourceFolder: use(async ({ db }, { knowledgeStackId, sourceFolder }) => {
-      const rows = await select<{ itemId: string }>(db, `SELECT "itemId" FROM "knowledgeStackDocuments" WHERE "knowledgeStackId" = $1 AND "metadata"->>'sourceFolder' = $2`, knowledgeStackId, sourceFolder)
+      const rows = await select<{ itemId: string }>(
+        db,
+        `SELECT "itemId" FROM "knowledgeStackDocuments" WHERE "knowledgeStackId" = $1 AND "metadata"->>'sourceFolder' = $2`,
+        knowledgeStackId,
+        sourceFolder,
+      )
       return rows.map(({ itemId }) => itemId)
     }),
-    getUniqueDocumentInfoFromChunkIds: unlessEmpty('chunkIds', [], use(({ db }, { chunkIds }) => select(db, `
+    getUniqueDocumentInfoFromChunkIds: unlessEmpty(
+      'chunkIds',
+      [],
+      use(({ db }, { chunkIds }) =>
+        select(
+          db,
+          `
       SELECT "itemId", "documentType", coalesce("metadata", '{}') AS "metadata" FROM "knowledgeStackDocuments"
-      WHERE "id" IN (SELECT "documentId" FROM "knowledgeStackChunks" WHERE "id" = ANY($1::text[])) ORDER BY "itemId"`, chunkIds))),
+      WHERE "id" IN (SELECT "documentId" FROM "knowledgeStackChunks" WHERE "id" = ANY($1::text[])) ORDER BY "itemId"`,
+          chunkIds,
+        ),
+      ),
+    ),
 
-    getChunkById: use(async ({ db }, { chunkId }) => (await select<never>(db, `
+    getChunkById: use(async ({ db }, { chunkId }) =>
+      (await select<never>(
+        db,
+        `
       SELECT "id", "documentId", "chunkText", "chunkOrder", "startIndex", "endIndex", "originalStartIndex", "originalEndIndex", "overlapBefore", "overlapAfter",
         coalesce("metadata", '{}') AS "metadata", "scrubbedChunk", "createdAt"::text
-      FROM "knowledgeStackChunks" WHERE "id" = $1`, chunkId))[0] ?? null),
+      FROM "knowledgeStackChunks" WHERE "id" = $1`,
+        chunkId,
+      ))[0] ?? null,
+    ),
     getChunksWithOverlapInfo: use(({ db }, { knowledgeStackId, itemId }) => select(db, VIEW_QUERIES.getChunksWithOverlapInfo.text, knowledgeStackId, itemId)),
     getChunksWithOverlapInfoPaginated: use(({ db }, { knowledgeStackId, itemId, pageSize = 100, pageOffset = 0 }) =>
-      select(db, VIEW_QUERIES.getChunksWithOverlapInfoPaginated.text, knowledgeStackId, itemId, pageSize, pageOffset)),
-    getChunkStatsForFile: use(async ({ db }, { knowledgeStackId, itemId }) => toNumbers((await select<never>(db, VIEW_QUERIES.getChunkStatsForFile.text, knowledgeStackId, itemId))[0]!)),
-    getChunkCountForItemId: use(async ({ db }, { knowledgeStackId, itemId }) => Number((await select<{ totalChunks: number }>(db, VIEW_QUERIES.getChunkStatsForFile.text, knowledgeStackId, itemId))[0]!.totalChunks)),
+      select(db, VIEW_QUERIES.getChunksWithOverlapInfoPaginated.text, knowledgeStackId, itemId, pageSize, pageOffset),
+    ),
+    getChunkStatsForFile: use(async ({ db }, { knowledgeStackId, itemId }) =>
+      toNumbers((await select<never>(db, VIEW_QUERIES.getChunkStatsForFile.text, knowledgeStackId, itemId))[0]!),
+    ),
+    getChunkCountForItemId: use(async ({ db }, { knowledgeStackId, itemId }) =>
+      Number((await select<{ totalChunks: number }>(db, VIEW_QUERIES.getChunkStatsForFile.text, knowledgeStackId, itemId))[0]!.totalChunks),
+    ),
 
     getStitchableFiles: use(({ db }, { knowledgeStackId }) => select(db, VIEW_QUERIES.getStitchableFiles.text, knowledgeStackId)),
     getStitchableItems: use(({ db }, { knowledgeStackId }) => select(db, VIEW_QUERIES.getStitchableItems.text, knowledgeStackId)),
-    getKnowledgeStackAnalytics: use(async ({ db }, { knowledgeStackId }) => (await select<{ analytics: KnowledgeStackAnalytics }>(db, VIEW_QUERIES.getKnowledgeStackAnalytics.text, knowledgeStackId))[0]?.analytics ?? null),
+    getKnowledgeStackAnalytics: use(async ({ db }, { knowledgeStackId }) =>
+      (await select<{ analytics: KnowledgeStackAnalytics }>(db, VIEW_QUERIES.getKnowledgeStackAnalytics.text, knowledgeStackId))[0]?.analytics ?? null,
+    ),
     getPiiAnalytics: use(async ({ db }, { knowledgeStackId }) => toNumbers((await select<never>(db, VIEW_QUERIES.getPiiAnalytics.text, knowledgeStackId))[0]!)),
 
     search: use(search),

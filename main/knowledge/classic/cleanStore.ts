@@ -83,4 +83,6 @@ export async function copyCleaned(folder: string, copy: string, log: ThreadLog):
 }
 
 /** Packs a store for other machines: without deleted texts and without the paths of this machine. */
-export const packCleaned = (folder: string, copy: string, log: ThreadLog): Promise<Blob | undefined> => unlessDamaged(clean(folder, copy, forgetPaths, db => db.dumpDataDir('gzip')), log)
+export function packCleaned(folder: string, copy: string, log: ThreadLog): Promise<Blob | undefined> {
+  return unlessDamaged(clean(folder, copy, forgetPaths, db => db.dumpDataDir('gzip')), log)
+}

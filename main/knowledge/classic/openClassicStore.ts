@@ -44,7 +44,9 @@ async function openDatabase(dataDir: string, version?: string, database?: string
 
 /** The length of the store's vectors; nothing when it has no tables. */
 async function readDimensions(db: PGlite): Promise<number | undefined> {
-  const { rows } = await db.query<{ dimensions: number }>(`SELECT atttypmod AS dimensions FROM pg_attribute WHERE attrelid = to_regclass('"knowledgeStackVectors"') AND attname = 'embedding'`)
+  const { rows } = await db.query<{ dimensions: number }>(
+    `SELECT atttypmod AS dimensions FROM pg_attribute WHERE attrelid = to_regclass('"knowledgeStackVectors"') AND attname = 'embedding'`,
+  )
   return rows[0]?.dimensions
 }
 

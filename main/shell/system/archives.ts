@@ -75,7 +75,10 @@ export async function untar(archive: string, destination: string, log: Log): Pro
   }
   catch (error) {
     log.error(`Error extracting tar file ${archive}:`, error)
-    throw whenFull(error) ?? new Error(`Failed to extract ${archive}. Ensure 'tar' command is available and the file is a valid ${/\.tar\.\w+$/.exec(archive)?.[0] ?? '.tar.gz'} archive.`)
+    throw whenFull(error)
+      ?? new Error(
+        `Failed to extract ${archive}. Ensure 'tar' command is available and the file is a valid ${/\.tar\.\w+$/.exec(archive)?.[0] ?? '.tar.gz'} archive.`,
+      )
   }
 }
 

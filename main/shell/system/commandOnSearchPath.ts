@@ -11,7 +11,11 @@ interface SearchOptions {
 }
 
 /** Where the system looks for a command, in its order. A folder that is none of the user's own could hold anything. */
-function placesOf(command: string, env: NodeJS.ProcessEnv, { extensions = ['.com', '.exe', '.bat', '.cmd'], platform = process.platform }: SearchOptions): string[] {
+function placesOf(
+  command: string,
+  env: NodeJS.ProcessEnv,
+  { extensions = ['.com', '.exe', '.bat', '.cmd'], platform = process.platform }: SearchOptions,
+): string[] {
   const isWindows = platform === 'win32'
   const { delimiter, extname, isAbsolute, join } = isWindows ? win32 : posix
   const folders = (env[searchPathName(env)] ?? '').split(delimiter).map(folder => isWindows ? folder.replaceAll('"', '').trim() : folder).filter(isAbsolute)
@@ -25,7 +29,11 @@ async function canRun(path: string): Promise<boolean> {
 }
 
 /** The first place where the system finds a command, or nothing. */
-export async function findCommand(command: string, env: NodeJS.ProcessEnv, { isProgram = canRun, ...options }: SearchOptions & { isProgram?: (path: string) => Promise<boolean> } = {}): Promise<string | undefined> {
+export async function findCommand(
+  command: string,
+  env: NodeJS.ProcessEnv,
+  { isProgram = canRun, ...options }: SearchOptions & { isProgram?: (path: string) => Promise<boolean> } = {},
+): Promise<string | undefined> {
   for (const place of placesOf(command, env, options)) {
     if (await isProgram(place))
       return place

@@ -49,7 +49,10 @@ const NETWORK_TRIES = 30
 const NETWORK_PAUSE_MS = 2000
 
 /** Some networks cut every long transfer. It goes on by itself as long as each try brings more of the file. A machine that wakes up finds its network only after a moment. */
-export async function goOnAfterCuts<T>(transfer: () => Promise<T>, { sizeOfPart, signal, onSilence }: { sizeOfPart: () => Promise<number>, signal?: AbortSignal, onSilence?: () => void }): Promise<T> {
+export async function goOnAfterCuts<T>(
+  transfer: () => Promise<T>,
+  { sizeOfPart, signal, onSilence }: { sizeOfPart: () => Promise<number>, signal?: AbortSignal, onSilence?: () => void },
+): Promise<T> {
   let triesLeft = 0
   while (true) {
     const before = await sizeOfPart()
@@ -93,7 +96,13 @@ export function createDownloads({ log, limits = DOWNLOAD_LIMITS }: { log: Thread
       if (!options.isResumable)
         await unfinished.remove()
       const report = options.onProgress && throttleProgress(options.onProgress)
-      await transferWhole(url, unfinished, { report, size: options.size, signal: options.signal, digest, digestOf: options.sha512 ? sha512OfFile : sha256OfFile })
+      await transferWhole(url, unfinished, {
+        report,
+        size: options.size,
+        signal: options.signal,
+        digest,
+        digestOf: options.sha512 ? sha512OfFile : sha256OfFile,
+      })
       await renamePatiently(unfinished.path, destinationPath)
       await unfinished.remove()
       report?.(100)

@@ -19,11 +19,26 @@ interface Editor extends DetectedEditor {
 }
 
 const KNOWN_EDITORS: Editor[] = [
-  { id: 'vscode', name: 'VS Code', command: 'code', icon: 'tabler:brand-vscode', macApps: ['Visual Studio Code', 'Visual Studio Code - Insiders'], windowsPrograms: ['Code.exe', 'Code - Insiders.exe'], windowsArgs: ['-r'] },
+  {
+    id: 'vscode',
+    name: 'VS Code',
+    command: 'code',
+    icon: 'tabler:brand-vscode',
+    macApps: ['Visual Studio Code', 'Visual Studio Code - Insiders'],
+    windowsPrograms: ['Code.exe', 'Code - Insiders.exe'],
+    windowsArgs: ['-r'],
+  },
   { id: 'cursor', name: 'Cursor', command: 'cursor', icon: 'tabler:cursor-text', macApps: ['Cursor'], windowsPrograms: ['Cursor.exe'], windowsArgs: ['-r'] },
   { id: 'zed', name: 'Zed', command: 'zed', icon: 'IconZed', macApps: ['Zed', 'Zed Preview'], windowsPrograms: ['Zed.exe', 'Zed Preview.exe'] },
   { id: 'sublime', name: 'Sublime Text', command: 'subl', icon: 'tabler:app-window', macApps: ['Sublime Text'], windowsPrograms: ['sublime_text.exe'] },
-  { id: 'webstorm', name: 'WebStorm', command: 'webstorm', icon: 'tabler:brand-javascript', macApps: ['WebStorm'], windowsPrograms: ['webstorm64.exe', 'webstorm.exe'] },
+  {
+    id: 'webstorm',
+    name: 'WebStorm',
+    command: 'webstorm',
+    icon: 'tabler:brand-javascript',
+    macApps: ['WebStorm'],
+    windowsPrograms: ['webstorm64.exe', 'webstorm.exe'],
+  },
   { id: 'neovim', name: 'Neovim', command: 'nvim', icon: 'tabler:code', needsTerminal: true },
   { id: 'vim', name: 'Vim', command: 'vim', icon: 'tabler:terminal', needsTerminal: true },
   { id: 'emacs', name: 'Emacs', command: 'emacs', icon: 'tabler:code', macApps: ['Emacs'], windowsPrograms: ['runemacs.exe', 'emacs.exe'] },
@@ -74,7 +89,10 @@ async function startInTerminal(launcher: string, { platform, find }: Surrounding
 }
 
 /** How an editor starts; nothing when it is not installed, or could not be seen. */
-async function startOf({ command, macApps = [], windowsPrograms = [], windowsArgs = [], needsTerminal }: Editor, surroundings: Surroundings): Promise<EditorStart | undefined> {
+async function startOf(
+  { command, macApps = [], windowsPrograms = [], windowsArgs = [], needsTerminal }: Editor,
+  surroundings: Surroundings,
+): Promise<EditorStart | undefined> {
   const { platform, find, exists } = surroundings
   const launcher = await find(command)
   if (launcher && needsTerminal)
@@ -96,7 +114,13 @@ export async function findEditors(surroundings: Surroundings): Promise<(Detected
   return KNOWN_EDITORS.flatMap(({ id, name, icon }, index) => starts[index] ? [{ id, name, icon, start: starts[index] }] : [])
 }
 
-const surroundingsOf = (env: NodeJS.ProcessEnv): Surroundings => ({ platform: process.platform, exists: existsSync, find: command => findCommand(command, env) })
+function surroundingsOf(env: NodeJS.ProcessEnv): Surroundings {
+  return {
+    platform: process.platform,
+    exists: existsSync,
+    find: command => findCommand(command, env),
+  }
+}
 
 export async function detectAvailableEditors(log: DesktopLogger): Promise<DetectedEditor[]> {
   const editors = await findEditors(surroundingsOf(await userEnvironment(log)))

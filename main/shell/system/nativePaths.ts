@@ -4,7 +4,9 @@ const pathRules = (platform: NodeJS.Platform) => platform === 'win32' ? win32 : 
 const withoutOuterQuotes = (text: string) => text.trim().replace(/^['"]/, '').replace(/['"]$/, '')
 
 /** For comparing: Windows and macOS take names that differ only in their case for one. */
-export const comparablePath = (path: string, platform: NodeJS.Platform = process.platform): string => platform === 'win32' || platform === 'darwin' ? path.toLowerCase() : path
+export function comparablePath(path: string, platform: NodeJS.Platform = process.platform): string {
+  return platform === 'win32' || platform === 'darwin' ? path.toLowerCase() : path
+}
 
 /** A path as people and programs hand it over, in the system's own form. */
 export function normalizeNativeFilePath(text: string, platform: NodeJS.Platform = process.platform): string {

@@ -79,7 +79,11 @@ async function listProcesses(): Promise<RunningProcess[]> {
     return listOnLinux()
   const { command, args } = process.platform === 'win32' ? powerShell(WINDOWS_LIST) : { command: 'ps', args: ['-A', '-o', 'pid=,ppid=,comm='] }
   const { stdout } = await run(command, args, { windowsHide: true, maxBuffer: OUTPUT_LIMIT })
-  return Array.from(stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm), ([, pid, parent, program]) => ({ pid: Number(pid), parent: Number(parent), program: program!.trim() }))
+  return Array.from(stdout.matchAll(/^ *(\d+) +(\d+) (.*)$/gm), ([, pid, parent, program]) => ({
+    pid: Number(pid),
+    parent: Number(parent),
+    program: program!.trim(),
+  }))
 }
 
 /** The system's own files know the whole path; its tools cut names short, and may be missing. */

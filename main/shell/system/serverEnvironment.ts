@@ -7,7 +7,9 @@ const project = resolve(import.meta.dirname, '../../..')
 /** Variables that npm, the program and its scripts have set: the user's tools would take them for theirs. Those by which a company reaches its packages stay. */
 const OWN_VARIABLE = /^(?:npm_(?!config_(?:registry|cafile|proxy|https_proxy)$).*|PORT|NODE_ENV|INIT_CWD|SQLITE_TMPDIR)$/i
 
-export const withoutOwnVariables = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv => Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_VARIABLE.test(name)))
+export function withoutOwnVariables(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_VARIABLE.test(name)))
+}
 
 /** The start script puts the commands of the program's packages on the search path, and npm those of all folders above it. */
 function holdsOwnCommands(folder: string): boolean {

@@ -48,7 +48,12 @@ interface Search {
  * The files and the empty folders below a folder. Their names in the archive begin with the prefix. Links are only
  * followed where no stranger has written: they may lead to anything. Those to files of the same folder always are.
  */
-export async function* listFiles(folder: string, prefix: string, signal: AbortSignal, options: Partial<Pick<Search, 'followsLinks' | 'keepsLinks' | 'onUnreadable'>> = {}): AsyncGenerator<ZipSource> {
+export async function* listFiles(
+  folder: string,
+  prefix: string,
+  signal: AbortSignal,
+  options: Partial<Pick<Search, 'followsLinks' | 'keepsLinks' | 'onUnreadable'>> = {},
+): AsyncGenerator<ZipSource> {
   // Fails when the folder's disk is gone: `listBelow` only passes over what is missing.
   await stat(folder)
   yield* listBelow(folder, prefix, { followsLinks: false, keepsLinks: false, ...options, signal, root: folder, origins: [] })
@@ -98,7 +103,11 @@ function pathBelow(folder: string | Buffer, name: Buffer): string | Buffer {
 const PATH_ENCODING = 'latin1'
 
 /** Nothing for a link that leads nowhere, or to a folder around it, where it would be met again. */
-async function follow(path: string | Buffer, folder: string | Buffer, search: Search): Promise<{ kind: Pick<Dirent, 'isDirectory' | 'isFile'>, search: Search } | undefined> {
+async function follow(
+  path: string | Buffer,
+  folder: string | Buffer,
+  search: Search,
+): Promise<{ kind: Pick<Dirent, 'isDirectory' | 'isFile'>, search: Search } | undefined> {
   const kind = await stat(path).catch(() => undefined)
   if (!kind)
     return undefined
@@ -138,7 +147,12 @@ async function isWorthPacking(file: FileHandle, size: number): Promise<boolean> 
 }
 
 /** Asks for each file only when the one before is packed. */
-export async function writeZip(target: string, sources: Iterable<ZipSource> | AsyncIterable<ZipSource>, signal: AbortSignal, onUnreadable?: OnUnreadable): Promise<void> {
+export async function writeZip(
+  target: string,
+  sources: Iterable<ZipSource> | AsyncIterable<ZipSource>,
+  signal: AbortSignal,
+  onUnreadable?: OnUnreadable,
+): Promise<void> {
   const archive = await open(target, 'w')
   try {
     const entries: ZipEntry[] = []
@@ -151,7 +165,15 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
     for await (const { name, path, link } of sources) {
       if (name.endsWith('/') || link) {
         const text = Buffer.from(link ?? '')
-        const entry: ZipEntry = { name, mode: link ? LINK_MODE : FOLDER_MODE, method: STORED, crc: crc32(text), packedSize: text.length, size: text.length, offset: position }
+        const entry: ZipEntry = {
+          name,
+          mode: link ? LINK_MODE : FOLDER_MODE,
+          method: STORED,
+          crc: crc32(text),
+          packedSize: text.length,
+          size: text.length,
+          offset: position,
+        }
         await write(Buffer.concat([fileHeader(entry, false), text]))
         entries.push(entry)
         continue
@@ -174,10 +196,16 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
             done(null, bytes)
           },
         })
-        await pipeline(file.createReadStream({ highWaterMark: 1 << 18 }), measure, isPacked ? createDeflateRaw({ level: 4 }) : new PassThrough(), async (packed: AsyncIterable<Uint8Array>) => {
-          for await (const bytes of packed)
-            await write(bytes)
-        }, { signal })
+        await pipeline(
+          file.createReadStream({ highWaterMark: 1 << 18 }),
+          measure,
+          isPacked ? createDeflateRaw({ level: 4 }) : new PassThrough(),
+          async (packed: AsyncIterable<Uint8Array>) => {
+            for await (const bytes of packed)
+              await write(bytes)
+          },
+          { signal },
+        )
         entry.packedSize = position - begin
         const header = fileHeader(entry, isLarge)
         await archive.write(header, 0, header.length, entry.offset)
@@ -201,7 +229,8 @@ export async function writeZip(target: string, sources: Iterable<ZipSource> | As
 function placeOf(folder: string, name: string, platform: NodeJS.Platform): string | undefined {
   const segments = name.replace(/\/$/, '').split('/')
   // A name that was stored in encoded form may still hold a backslash. On Windows that also separates folders, and could lead elsewhere.
-  const isMisleading = (segment: string) => !segment || segment === '.' || segment === '..' || segment.includes('\0') || (platform === 'win32' && segment.includes('\\'))
+  const isMisleading = (segment: string) =>
+    !segment || segment === '.' || segment === '..' || segment.includes('\0') || (platform === 'win32' && segment.includes('\\'))
   if (segments.some(isMisleading))
     return undefined
   return join(folder, ...platform === 'win32' ? segments.map(encodeWindowsPathSegment) : segments)
@@ -296,9 +325,11 @@ async function unpackFile(path: string, archive: FileHandle, entry: ZipEntry, ta
   })
   const unpack = method === DEFLATED ? createInflateRaw() : new PassThrough()
   // Of the stored rights, only the owner's right to start the file is restored.
-  await pipeline(packed, unpack, measure, createWriteStream(target, { flags: 'wx', mode: 0o600 | mode & 0o100 }), { signal }).catch((error: NodeJS.ErrnoException) => {
-    throw error.code?.startsWith('Z_') ? damaged() : error
-  })
+  await pipeline(packed, unpack, measure, createWriteStream(target, { flags: 'wx', mode: 0o600 | mode & 0o100 }), { signal }).catch(
+    (error: NodeJS.ErrnoException) => {
+      throw error.code?.startsWith('Z_') ? damaged() : error
+    },
+  )
   if (found !== crc || length !== size)
     throw damaged()
 }

@@ -8,7 +8,9 @@ export const isLink = (mode: number): boolean => (mode & KIND) === LINK
 /** Longer texts are no paths. */
 const LONGEST = 4096
 
-export const isInside = (path: string, folder: string, separator = sep): boolean => (path + separator).startsWith(folder.endsWith(separator) ? folder : folder + separator)
+export function isInside(path: string, folder: string, separator = sep): boolean {
+  return (path + separator).startsWith(folder.endsWith(separator) ? folder : folder + separator)
+}
 
 /** Where a link leads, seen from its own folder and with "/" between the names, also when nothing is there. Nothing when it leaves the root. */
 export async function readInnerLink(path: string, root: string): Promise<string | undefined> {

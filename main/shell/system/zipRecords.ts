@@ -40,20 +40,56 @@ export function fileHeader({ name, method, crc, packedSize, size }: ZipEntry, is
   const extra = largeField(isLarge ? [size, packedSize] : [])
   const bytes = Buffer.from(name)
   const shown = (value: number) => isLarge ? MAX_32 : value
-  return Buffer.concat([record([4, FILE], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)], [2, bytes.length], [2, extra.length]), bytes, extra])
+  return Buffer.concat([
+    record(
+      [4, FILE],
+      [2, VERSION],
+      [2, FLAGS],
+      [2, method],
+      [2, 0],
+      [2, DATE],
+      [4, crc],
+      [4, shown(packedSize)],
+      [4, shown(size)],
+      [2, bytes.length],
+      [2, extra.length],
+    ),
+    bytes,
+    extra,
+  ])
 }
 
 export function directoryRecord({ name, mode, method, crc, packedSize, size, offset }: ZipEntry): Buffer {
   const extra = largeField([size, packedSize, offset].filter(value => value >= MAX_32))
   const bytes = Buffer.from(name)
   const shown = (value: number) => Math.min(value, MAX_32)
-  const content = record([4, DIRECTORY], [2, madeBy(mode)], [2, VERSION], [2, FLAGS], [2, method], [2, 0], [2, DATE], [4, crc], [4, shown(packedSize)], [4, shown(size)])
+  const content = record(
+    [4, DIRECTORY],
+    [2, madeBy(mode)],
+    [2, VERSION],
+    [2, FLAGS],
+    [2, method],
+    [2, 0],
+    [2, DATE],
+    [4, crc],
+    [4, shown(packedSize)],
+    [4, shown(size)],
+  )
   const place = record([2, bytes.length], [2, extra.length], [2, 0], [2, 0], [2, 0], [4, mode * 2 ** 16], [4, shown(offset)])
   return Buffer.concat([content, place, bytes, extra])
 }
 
 export function endRecords(count: number, offset: number, size: number): Buffer {
-  const end = record([4, END], [2, 0], [2, 0], [2, Math.min(count, MAX_16)], [2, Math.min(count, MAX_16)], [4, Math.min(size, MAX_32)], [4, Math.min(offset, MAX_32)], [2, 0])
+  const end = record(
+    [4, END],
+    [2, 0],
+    [2, 0],
+    [2, Math.min(count, MAX_16)],
+    [2, Math.min(count, MAX_16)],
+    [4, Math.min(size, MAX_32)],
+    [4, Math.min(offset, MAX_32)],
+    [2, 0],
+  )
   if (count < MAX_16 && offset + size < MAX_32)
     return end
   const large = record([4, LARGE_END], [8, 44], [2, VERSION], [2, VERSION], [4, 0], [4, 0], [8, count], [8, count], [8, size], [8, offset])

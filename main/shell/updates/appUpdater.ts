@@ -43,13 +43,19 @@ export function createAppUpdater({ version, userDataPath, publicKey, notifyToWin
     if (leaving.signal.aborted)
       return
     log.error('The program could not be updated:', error)
-    notifyToWindow(ON_ERROR, { message: error.message || 'Failed to check for updates', metadata: { component: 'appUpdater', errorName: error.name, stack: error.stack, platform: machine.platform } })
+    notifyToWindow(ON_ERROR, {
+      message: error.message || 'Failed to check for updates',
+      metadata: { component: 'appUpdater', errorName: error.name, stack: error.stack, platform: machine.platform },
+    })
   }
 
   /** Nothing when the server has no release for this machine. */
   async function findRelease(updateTrack: UpdateCheckOptions['updateTrack']): Promise<FoundRelease | undefined> {
     const feed = await findFeed(updateTrack, version, machine)
-    const answer = await outsideFetch(`${feed}/${machine.arch}.json`, { cache: 'no-store', signal: AbortSignal.any([leaving.signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]) })
+    const answer = await outsideFetch(`${feed}/${machine.arch}.json`, {
+      cache: 'no-store',
+      signal: AbortSignal.any([leaving.signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]),
+    })
     if (answer.status === 404)
       return undefined
     if (!answer.ok)

@@ -48,8 +48,12 @@ export async function beginLogin(basics: LoginBasics, config: McpServerConfig): 
     const asked = response.status === 401 ? extractWWWAuthenticateParams(response) : {}
     const resourceMetadataUrl = asked.resourceMetadataUrl ?? await findResourceMetadata(endpoint, promptFetch)
     // Older servers describe their login only at the root of their host.
-    if (!resourceMetadataUrl && !await discoverAuthorizationServerMetadata(new URL('/', endpoint), { fetchFn: promptFetch }).catch(() => undefined))
-      return { status: 500, message: 'Failed to discover protected resource metadata (RFC9728). Server did not provide WWW-Authenticate resource_metadata and well-known discovery failed.' }
+    if (!resourceMetadataUrl && !await discoverAuthorizationServerMetadata(new URL('/', endpoint), { fetchFn: promptFetch }).catch(() => undefined)) {
+      return {
+        status: 500,
+        message: 'Failed to discover protected resource metadata (RFC9728). Server did not provide WWW-Authenticate resource_metadata and well-known discovery failed.',
+      }
+    }
 
     records = recordsOf(secrets, endpoint)
     running.delete(endpoint)

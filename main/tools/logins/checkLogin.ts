@@ -40,7 +40,12 @@ async function refresh(basics: LoginBasics, config: McpServerConfig, endpoint: s
   }
 }
 
-async function stateOfTokens(basics: LoginBasics, config: McpServerConfig, endpoint: string, records: LoginRecords): Promise<Pick<OAuthCheck, 'state' | 'verified'>> {
+async function stateOfTokens(
+  basics: LoginBasics,
+  config: McpServerConfig,
+  endpoint: string,
+  records: LoginRecords,
+): Promise<Pick<OAuthCheck, 'state' | 'verified'>> {
   const stored = await records.read<OAuthTokens>('tokens')
   if (!stored)
     return { state: 'authorized' }

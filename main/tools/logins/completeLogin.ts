@@ -14,7 +14,10 @@ export type Completion = { kind: 'authorized' } | { kind: 'redirect' | 'denied' 
 interface LoginDetails { endpoint: string, records: LoginRecords, resourceMetadataUrl?: URL }
 
 /** Exchanges the code with which the user's browser comes back, and sees whether the server takes the login. */
-export async function completeLogin(provider: OAuthClientProvider, { endpoint, records, code, resourceMetadataUrl }: LoginDetails & { code: string }): Promise<Completion> {
+export async function completeLogin(
+  provider: OAuthClientProvider,
+  { endpoint, records, code, resourceMetadataUrl }: LoginDetails & { code: string },
+): Promise<Completion> {
   await auth(provider, { serverUrl: endpoint, authorizationCode: code, resourceMetadataUrl, fetchFn: serverFetch(endpoint) })
   const access = await askForAccess(endpoint, records)
   if (access.kind === 'authorized')
@@ -29,10 +32,18 @@ export async function completeLogin(provider: OAuthClientProvider, { endpoint, r
 }
 
 /** Begins another login, for the permissions that this one misses. */
-export async function askForMore(provider: OAuthClientProvider, { endpoint, records, access, resourceMetadataUrl }: LoginDetails & { access: Extract<Access, { kind: 'needsScope' }> }) {
+export async function askForMore(
+  provider: OAuthClientProvider,
+  { endpoint, records, access, resourceMetadataUrl }: LoginDetails & { access: Extract<Access, { kind: 'needsScope' }> },
+) {
   await records.remove('tokens', 'tokens_meta')
   await markPending(records)
-  return auth(provider, { serverUrl: endpoint, scope: access.scope, resourceMetadataUrl: access.resourceMetadataUrl ?? resourceMetadataUrl, fetchFn: serverFetch(endpoint) })
+  return auth(provider, {
+    serverUrl: endpoint,
+    scope: access.scope,
+    resourceMetadataUrl: access.resourceMetadataUrl ?? resourceMetadataUrl,
+    fetchFn: serverFetch(endpoint),
+  })
 }
 
 export function callbackPage(result: Completion): CallbackPage {

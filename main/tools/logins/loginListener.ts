@@ -48,7 +48,12 @@ export async function startLoginListener({ hostname, port = 0, log }: LoginListe
   }
 
   async function pageFor(query: URLSearchParams): Promise<CallbackPage> {
-    const [code, state, error, description] = ['code', 'state', 'error', 'error_description'].map(name => query.get(name) ?? '') as [string, string, string, string]
+    const [code, state, error, description] = ['code', 'state', 'error', 'error_description'].map(name => query.get(name) ?? '') as [
+      string,
+      string,
+      string,
+      string,
+    ]
     log.info('OAuth callback received (hasCode=%s, hasState=%s)', !!code, !!state)
     const callback = callbacks.get(state)
     if (!callback || (!code && !error))

@@ -21,7 +21,11 @@ function scopesOf(state: OAuthDiscoveryState | undefined): string | undefined {
 }
 
 /** Answers what the protocol's library asks while it logs in to a server, and keeps what it learns. */
-export function createLoginProvider({ secrets, openLink, running, listenFor }: LoginBasics, config: McpServerConfig, { scope = config.auth?.scope, redirectUrl }: { scope?: string, redirectUrl?: string } = {}): LoginProvider {
+export function createLoginProvider(
+  { secrets, openLink, running, listenFor }: LoginBasics,
+  config: McpServerConfig,
+  { scope = config.auth?.scope, redirectUrl }: { scope?: string, redirectUrl?: string } = {},
+): LoginProvider {
   const endpoint = endpointOf(config)
   const records = recordsOf(secrets, endpoint)
   const { clientId, clientSecret, redirectUrlOverride, dcrTokenEndpointAuthMethod } = config.auth?.type === 'oauth' ? config.auth : {}
@@ -93,7 +97,9 @@ export function createLoginProvider({ secrets, openLink, running, listenFor }: L
         own.client = undefined
       if (kind === 'all' || kind === 'verifier')
         own.verifier = undefined
-      await records.remove(...{ all: ALL_RECORDS, client: ['client'], tokens: ['tokens', 'tokens_meta'], verifier: ['pkce'], discovery: ['discovery'] }[kind] as RecordName[])
+      await records.remove(
+        ...{ all: ALL_RECORDS, client: ['client'], tokens: ['tokens', 'tokens_meta'], verifier: ['pkce'], discovery: ['discovery'] }[kind] as RecordName[],
+      )
     },
     /** The library asks for this first, and only when the server wants a login: only then is a listener needed. */
     async discoveryState() {

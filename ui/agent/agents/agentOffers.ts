@@ -9,7 +9,12 @@ import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
 import { findLocalProvider } from './localAgentProviders.ts'
 import { AgentRequestError, requestAgents } from './requestAgents.ts'
 
-interface KeptOffer { configOptions: ACPConfigOption[], modes: ACPSessionMode[], /** The mode in which a session begins when none is chosen. */ firstModeId?: string | null, commands: ACPAvailableCommand[] }
+interface KeptOffer {
+  configOptions: ACPConfigOption[]
+  modes: ACPSessionMode[] /** The mode in which a session begins when none is chosen. */
+  firstModeId?: string | null
+  commands: ACPAvailableCommand[]
+}
 
 /** Some agents send half a megabyte of commands; the browser's storage is small. */
 const MOST_COMMANDS = 200
@@ -20,10 +25,19 @@ const errors = reactive<Record<string, string>>({})
 const running = reactive(new Map<string, string>())
 const answers = new Map<string, Promise<void>>()
 
-const shorten = (command: ACPAvailableCommand): ACPAvailableCommand => ({ ...command, ...command.description && { description: command.description.slice(0, LONGEST_DESCRIPTION) } })
+function shorten(command: ACPAvailableCommand): ACPAvailableCommand {
+  return {
+    ...command,
+    ...command.description && { description: command.description.slice(0, LONGEST_DESCRIPTION) },
+  }
+}
 
 /** What an agent offers is shown before its next session begins. */
-export function keepOffer(agentId: string, { configOptions, modeState, availableCommands }: Omit<ACPSessionOffer, 'promptCapabilities'>, firstModeId = offers.value[agentId]?.firstModeId): void {
+export function keepOffer(
+  agentId: string,
+  { configOptions, modeState, availableCommands }: Omit<ACPSessionOffer, 'promptCapabilities'>,
+  firstModeId = offers.value[agentId]?.firstModeId,
+): void {
   const kept = offers.value[agentId]
   offers.value = {
     ...offers.value,
@@ -40,7 +54,9 @@ export function keepOffer(agentId: string, { configOptions, modeState, available
 export const configOptionsOf = (agentId: string): ACPConfigOption[] => offers.value[agentId]?.configOptions ?? []
 export const modesOf = (agentId: string): ACPSessionMode[] => offers.value[agentId]?.modes ?? []
 /** A mode that was chosen once counts as long as the agent offers it, or nobody knows yet what it offers. */
-export const offeredMode = (agentId: string, modeId: string | null): string | null => modesOf(agentId).length === 0 || mapToAgentMode(modesOf(agentId), modeId ?? '') !== null ? modeId : null
+export function offeredMode(agentId: string, modeId: string | null): string | null {
+  return modesOf(agentId).length === 0 || mapToAgentMode(modesOf(agentId), modeId ?? '') !== null ? modeId : null
+}
 export const firstModeOf = (agentId: string): string | null => offers.value[agentId]?.firstModeId ?? null
 export const commandsOf = (agentId: string): ACPAvailableCommand[] => offers.value[agentId]?.commands ?? []
 export const offerErrorOf = (agentId: string): string | null => errors[agentId] ?? null
@@ -49,7 +65,11 @@ export const isReadingOffer = (agentId: string): boolean => [...running.values()
 async function readOffer(key: string, agentId: string, workspacePath: string | undefined): Promise<void> {
   running.set(key, agentId)
   try {
-    const offer = await requestAgents('agents:readOffer', { agentId: agentId as ACPAgentId, ...workspacePath && { workspacePath }, ...findLocalProvider(agentId) })
+    const offer = await requestAgents('agents:readOffer', {
+      agentId: agentId as ACPAgentId,
+      ...workspacePath && { workspacePath },
+      ...findLocalProvider(agentId),
+    })
     keepOffer(agentId, offer, offer.modeState.currentModeId)
     delete errors[agentId]
   }

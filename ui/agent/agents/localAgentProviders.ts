@@ -9,7 +9,14 @@ import { findVendorLook } from '#ui/models/discovery/vendorLooks.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 
 /** Model servers that can speak as Claude's program expects it. MLX cannot. */
-const API_STYLES: Partial<Record<VendorId, LocalApiStyle>> = { vornLocal: 'ollama', ollamaRemote: 'ollama', vornRemote: 'ollama', llamacpp: 'openai', lmStudio: 'openai', openaiCompatible: 'openai' }
+const API_STYLES: Partial<Record<VendorId, LocalApiStyle>> = {
+  vornLocal: 'ollama',
+  ollamaRemote: 'ollama',
+  vornRemote: 'ollama',
+  llamacpp: 'openai',
+  lmStudio: 'openai',
+  openaiCompatible: 'openai',
+}
 /** Few servers of this kind speak as Claude's program expects. */
 const OFF_BY_DEFAULT: readonly string[] = ['openaiCompatible'] satisfies VendorId[]
 
@@ -58,7 +65,11 @@ export const useLocalAgentProvidersStore = defineStore('localAgentProviders', ()
     async setProviderEnabled(id: string, isEnabled: boolean): Promise<void> {
       const { enabledIds, disabledIds = [] } = choices.value
       const without = (ids: string[]) => ids.filter(other => other !== id)
-      await change(isEnabled ? { enabledIds: [...without(enabledIds), id], disabledIds: without(disabledIds) } : { enabledIds: without(enabledIds), disabledIds: [...without(disabledIds), id] })
+      await change(
+        isEnabled
+          ? { enabledIds: [...without(enabledIds), id], disabledIds: without(disabledIds) }
+          : { enabledIds: without(enabledIds), disabledIds: [...without(disabledIds), id] },
+      )
     },
     setProviderModel: (id: string, modelId: string) => change({ selectedModels: { ...choices.value.selectedModels, [id]: modelId } }),
   }

@@ -19,7 +19,10 @@ export class AgentRequestError extends Error {
 }
 
 /** Asks the desktop process for something that concerns a coding agent. Answers the data, or throws why there are none. */
-export async function requestAgents<C extends keyof AgentsRequests>(channel: C, ...request: Request<C> extends undefined ? [] : [Request<C>]): Promise<Answer<C>> {
+export async function requestAgents<C extends keyof AgentsRequests>(
+  channel: C,
+  ...request: Request<C> extends undefined ? [] : [Request<C>]
+): Promise<Answer<C>> {
   const send = requireDesktopApi().sendAndReceive as (channel: C, ...request: unknown[]) => Promise<ReturnType<AgentsRequests[C]>>
   const { status, message, data } = await send(channel, ...request.map(copyRecord))
   if (status !== 200)

@@ -22,7 +22,9 @@ type KnownIds = (string | null | undefined)[]
 async function findKnown(db: WorkspaceDatabase, ids: string[]): Promise<KnownIds> {
   const importedFrom = sql`json_extract(${splits.extras}, '$.agentModeImportedSourceSessionId')`
   const isOfBranch = sql`EXISTS (SELECT 1 FROM json_each(${splits.extras}, '$.agentModeLastReplies') WHERE ${inArray(sql`key`, ids)})`
-  const rows = await db.select({ id: splits.agentSessionId, extras: splits.extras }).from(splits).where(or(inArray(splits.agentSessionId, ids), inArray(importedFrom, ids), isOfBranch))
+  const rows = await db.select({ id: splits.agentSessionId, extras: splits.extras }).from(splits).where(
+    or(inArray(splits.agentSessionId, ids), inArray(importedFrom, ids), isOfBranch),
+  )
   return rows.flatMap(({ id, extras }) => [id, extras?.agentModeImportedSourceSessionId, ...Object.keys(extras?.agentModeLastReplies ?? {})])
 }
 
@@ -62,7 +64,11 @@ export function createSessionLists() {
     const own = Symbol(agentId)
     loading.set(agentId, own)
     try {
-      const { sessions, nextCursor } = await requestAgents('agents:listSessions', { agentId: agentId as ACPAgentId, ...cwd && { workspacePath: cwd }, ...append && { cursor: known!.nextCursor! } })
+      const { sessions, nextCursor } = await requestAgents('agents:listSessions', {
+        agentId: agentId as ACPAgentId,
+        ...cwd && { workspacePath: cwd },
+        ...append && { cursor: known!.nextCursor! },
+      })
       const fresh = await withoutKnown(sessions)
       // Another folder has been asked for meanwhile.
       if (loading.get(agentId) !== own)

@@ -15,7 +15,12 @@ const escapeName = (name: string): string => name.replace(/[[\]\\]/g, '\\$&')
 export function filePill({ fileName, relativePath, isDirectory }: { fileName: string, relativePath: string, isDirectory?: boolean }): PromptPill {
   const end = isDirectory ? '/' : ''
   const path = relativePath + end
-  return { kind: isDirectory ? 'folder' : 'file', label: fileName + end, path: relativePath, text: `[@${escapeName(fileName + end)}](${/[\s()]/.test(path) ? `<${path}>` : path})` }
+  return {
+    kind: isDirectory ? 'folder' : 'file',
+    label: fileName + end,
+    path: relativePath,
+    text: `[@${escapeName(fileName + end)}](${/[\s()]/.test(path) ? `<${path}>` : path})`,
+  }
 }
 
 export const commandPill = (name: string): PromptPill => ({ kind: 'command', label: name, text: `/${name}`, path: null })
@@ -48,6 +53,9 @@ export function toPromptDocument(text: string, isCommand: (name: string) => bool
   const lines = text.split(/\r\n?|\n/)
   return {
     type: 'doc',
-    content: lines.map((line, index) => ({ type: 'paragraph', content: lineParts(line, index === 0 ? isCommand : () => false).filter(part => part !== '').map(toNode) })),
+    content: lines.map((line, index) => ({
+      type: 'paragraph',
+      content: lineParts(line, index === 0 ? isCommand : () => false).filter(part => part !== '').map(toNode),
+    })),
   }
 }

@@ -16,7 +16,9 @@ export function takePrompt(splitId: string, text: string): void {
 }
 
 /** What was chosen to go along with prompts. */
-export const filesOf = (prompts: readonly AgentModePrompt[]): string[] => prompts.flatMap(({ selectableAttachments = [] }) => selectableAttachments.filter(({ isSelected }) => isSelected).map(({ id }) => id))
+export function filesOf(prompts: readonly AgentModePrompt[]): string[] {
+  return prompts.flatMap(({ selectableAttachments = [] }) => selectableAttachments.filter(({ isSelected }) => isSelected).map(({ id }) => id))
+}
 
 /** Selects files for the next prompt, if the split still has them. */
 export async function selectFiles(splitId: string, ids: readonly string[]): Promise<void> {

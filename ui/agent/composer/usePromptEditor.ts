@@ -116,7 +116,11 @@ export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }:
     /** Puts a pill in the place of so many characters before the caret. */
     insertPill(pill: PromptPill, replaced: number): void {
       const { from } = editor.value!.state.selection
-      editor.value!.chain().insertContentAt({ from: from - replaced, to: from }, [{ type: 'pill', attrs: { ...pill } }, { type: 'text', text: ' ' }]).focus().run()
+      editor.value!
+        .chain()
+        .insertContentAt({ from: from - replaced, to: from }, [{ type: 'pill', attrs: { ...pill } }, { type: 'text', text: ' ' }])
+        .focus()
+        .run()
     },
   }
 }

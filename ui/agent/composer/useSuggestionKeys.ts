@@ -9,7 +9,9 @@ interface SuggestionKeys<Item> {
 }
 
 /** The keys of a list above the text that is being written, which keeps the focus. */
-export function useSuggestionKeys<Item>({ items, isOpen, choose, close }: SuggestionKeys<Item>): { selectedIndex: Ref<number>, onKey: (event: KeyboardEvent) => boolean } {
+export function useSuggestionKeys<Item>(
+  { items, isOpen, choose, close }: SuggestionKeys<Item>,
+): { selectedIndex: Ref<number>, onKey: (event: KeyboardEvent) => boolean } {
   const selectedIndex = ref(0)
   watch(items, () => selectedIndex.value = 0)
 

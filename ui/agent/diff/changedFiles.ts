@@ -13,6 +13,11 @@ function countDiffLines(diff: string): { additions: number, deletions: number } 
 export function changedFilesOf(diffs: readonly ACPFileDiff[]): ChangedFile[] {
   return [...Map.groupBy(diffs, ({ path }) => path)].map(([path, diffs]) => {
     const counts = diffs.map(({ diff, lineCounts }) => lineCounts ?? countDiffLines(diff))
-    return { path, diffs, additions: counts.reduce((sum, { additions }) => sum + additions, 0), deletions: counts.reduce((sum, { deletions }) => sum + deletions, 0) }
+    return {
+      path,
+      diffs,
+      additions: counts.reduce((sum, { additions }) => sum + additions, 0),
+      deletions: counts.reduce((sum, { deletions }) => sum + deletions, 0),
+    }
   })
 }

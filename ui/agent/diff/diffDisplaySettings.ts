@@ -26,10 +26,22 @@ export function diffViewMenu(settings: DiffDisplaySettings, copyText: () => stri
   const flag = (key: 'backgrounds' | 'wrap' | 'lineNumbers'): MenuItem =>
     ({ label: t(`agentMode.diff.${key}`), checked: () => settings[key], keepOpenOnClick: true, command: () => (settings[key] = !settings[key]) })
   return [
-    { label: t('agentMode.diff.viewMode'), icon: 'tabler:layout-columns', items: [choice('viewMode', 'unified', 'unified'), choice('viewMode', 'split', 'split')] },
+    {
+      label: t('agentMode.diff.viewMode'),
+      icon: 'tabler:layout-columns',
+      items: [choice('viewMode', 'unified', 'unified'), choice('viewMode', 'split', 'split')],
+    },
     { separator: true },
-    { label: t('agentMode.diff.indicators'), icon: 'tabler:plus-minus', items: [choice('indicators', 'bars', 'bars'), choice('indicators', 'classic', 'classic'), choice('indicators', 'none', 'none')] },
-    { label: t('agentMode.diff.lineDiff'), icon: 'tabler:letter-case', items: [choice('lineDiff', 'word', 'word'), choice('lineDiff', 'char', 'char'), choice('lineDiff', 'none', 'none')] },
+    {
+      label: t('agentMode.diff.indicators'),
+      icon: 'tabler:plus-minus',
+      items: [choice('indicators', 'bars', 'bars'), choice('indicators', 'classic', 'classic'), choice('indicators', 'none', 'none')],
+    },
+    {
+      label: t('agentMode.diff.lineDiff'),
+      icon: 'tabler:letter-case',
+      items: [choice('lineDiff', 'word', 'word'), choice('lineDiff', 'char', 'char'), choice('lineDiff', 'none', 'none')],
+    },
     { separator: true },
     flag('backgrounds'),
     flag('wrap'),

@@ -24,7 +24,10 @@ interface DiffView {
   annotation: HTMLElement
   /** The lines are drawn in several steps, and anew whenever the view changes. */
   onDrawn: () => void
-  interactions: Pick<FileDiffOptions<undefined, undefined>, 'enableLineSelection' | 'enableGutterUtility' | 'onGutterUtilityClick' | 'onLineClick' | 'onLineEnter' | 'onLineSelectionChange' | 'onLineSelectionEnd'>
+  interactions: Pick<
+    FileDiffOptions<undefined, undefined>,
+    'enableLineSelection' | 'enableGutterUtility' | 'onGutterUtilityClick' | 'onLineClick' | 'onLineEnter' | 'onLineSelectionChange' | 'onLineSelectionEnd'
+  >
 }
 
 const MAX_MARKED_LINE = 500
@@ -102,7 +105,11 @@ function setTexts(): void {
 function nameExpandButtons({ shadowRoot, parentElement }: HTMLElement): void {
   for (const button of shadowRoot?.querySelectorAll<HTMLElement>('[data-expand-button]:not([title])') ?? []) {
     // "Up" is the upper end of the hidden lines, which open downwards from there, as the arrow shows.
-    const [end, action] = 'expandUp' in button.dataset ? ['up', 'expandDown'] : 'expandDown' in button.dataset ? ['down', 'expandUp'] : ['all-button', 'expandAll']
+    const [end, action] = 'expandUp' in button.dataset
+      ? ['up', 'expandDown']
+      : 'expandDown' in button.dataset
+        ? ['down', 'expandUp']
+        : ['all-button', 'expandAll']
     const hidden = button.parentElement?.querySelector('[data-unmodified-lines]')?.textContent
     button.title = button.ariaLabel = [t(`agentMode.diff.${action}`), hidden].filter(Boolean).join(' — ')
     button.tabIndex = 0
@@ -114,8 +121,10 @@ function nameExpandButtons({ shadowRoot, parentElement }: HTMLElement): void {
       button.click()
       // The button is drawn anew or has nothing left to open, so the focus moves to the next one.
       requestAnimationFrame(() => {
-        const buttons = [...shadowRoot!.querySelectorAll<HTMLElement>(`[data-expand-index="${place}"] [data-expand-button]`)].filter(next => next.checkVisibility());
-        (buttons.find(next => next.matches(`[data-expand-${end}]`)) ?? buttons[0] ?? parentElement)?.focus()
+        const found = shadowRoot!.querySelectorAll<HTMLElement>(`[data-expand-index="${place}"] [data-expand-button]`)
+        const buttons = [...found].filter(next => next.checkVisibility())
+        const next = buttons.find(button => button.matches(`[data-expand-${end}]`)) ?? buttons[0] ?? parentElement
+        next?.focus()
       })
     })
   }
@@ -145,7 +154,9 @@ function changedLines({ hunks }: FileDiffMetadata, side: AnnotationSide): { star
 }
 
 /** Which run of changed lines a line belongs to, counted from 0 as git does without lines around them. */
-export const changeIndexAt = (fileDiff: FileDiffMetadata, side: AnnotationSide, lineNumber: number): number => changedLines(fileDiff, side).findIndex(({ start, end }) => lineNumber >= start && lineNumber < end)
+export function changeIndexAt(fileDiff: FileDiffMetadata, side: AnnotationSide, lineNumber: number): number {
+  return changedLines(fileDiff, side).findIndex(({ start, end }) => lineNumber >= start && lineNumber < end)
+}
 
 /** All lines of the run of changes after the selected ones, or before them; nothing where there is none. */
 export function findNextChange(fileDiff: FileDiffMetadata, selected: SelectedLineRange | null, step: 1 | -1): SelectedLineRange | undefined {
@@ -159,7 +170,10 @@ export function findNextChange(fileDiff: FileDiffMetadata, selected: SelectedLin
 }
 
 /** The text of the selected lines. Where removed and added ones are among them, each has its sign. */
-export function linesOf({ hunks, deletionLines, additionLines }: FileDiffMetadata, { start, end, side = 'additions', endSide = side }: SelectedLineRange): string[] {
+export function linesOf(
+  { hunks, deletionLines, additionLines }: FileDiffMetadata,
+  { start, end, side = 'additions', endSide = side }: SelectedLineRange,
+): string[] {
   const rows: { text: string, sign: string, deletions?: number, additions?: number }[] = []
   let [deletions, additions] = [0, 0]
   const changes = hunks.flatMap(hunk => hunk.hunkContent.filter(content => content.type === 'change'))
@@ -177,10 +191,16 @@ export function linesOf({ hunks, deletionLines, additionLines }: FileDiffMetadat
     return rows.findIndex(row => row[side] === number - hunk[first] + hunk[index])
   }
   const [from, to] = [findRow(side, start), findRow(endSide, end)].sort((a, b) => a - b)
-  return rows.slice(from, to! + 1).flatMap(row => side !== endSide ? [row.sign + row.text] : row[side] === undefined ? [] : [row.text]).map(line => line.replace(/\r?\n$/, ''))
+  return rows
+    .slice(from, to! + 1)
+    .flatMap(row => side !== endSide ? [row.sign + row.text] : row[side] === undefined ? [] : [row.text])
+    .map(line => line.replace(/\r?\n$/, ''))
 }
 
-function optionsOf({ settings, isDark, annotation, interactions, onDrawn }: DiffView, { unifiedLineCount }: FileDiffMetadata): FileDiffOptions<undefined, undefined> {
+function optionsOf(
+  { settings, isDark, annotation, interactions, onDrawn }: DiffView,
+  { unifiedLineCount }: FileDiffMetadata,
+): FileDiffOptions<undefined, undefined> {
   return {
     theme: THEME,
     themeType: isDark ? 'dark' : 'light',
@@ -211,7 +231,12 @@ export function showDiff(view: DiffView) {
   if (!fileDiff)
     return undefined
   setTexts()
-  const shown = new VirtualizedFileDiff(optionsOf(view, fileDiff), virtualizerOf(view.container), { hunkLineCount: LINES_AT_ONCE }, workers(view.settings.lineDiff))
+  const shown = new VirtualizedFileDiff(
+    optionsOf(view, fileDiff),
+    virtualizerOf(view.container),
+    { hunkLineCount: LINES_AT_ONCE },
+    workers(view.settings.lineDiff),
+  )
   const setFlat = (isFlat: boolean) => Object.entries(FLAT).forEach(([name, value]) => view.container.style.setProperty(name, isFlat ? value : null))
   setFlat(true)
   shown.render({ fileDiff, containerWrapper: view.container })

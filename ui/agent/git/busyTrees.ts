@@ -8,7 +8,9 @@ const trees = shallowReactive(new Map<string, string>())
 export const noteWorkingTree = (splitId: string, tree: string): void => void trees.set(splitId, tree)
 
 /** The splits whose agents work in a tree now. */
-export const splitsAtWork = (tree: string): string[] => [...trees].filter(([id, other]) => other === tree && (useStreamingFlag(id).value || useSplitSubmittingFlag(id).value)).map(([id]) => id)
+export function splitsAtWork(tree: string): string[] {
+  return [...trees].filter(([id, other]) => other === tree && (useStreamingFlag(id).value || useSplitSubmittingFlag(id).value)).map(([id]) => id)
+}
 
 /** Another branch would change all files under the hands of an agent that works there. */
 export const isAnotherAtWork = (splitId: string, tree: string): boolean => splitsAtWork(tree).some(id => id !== splitId)

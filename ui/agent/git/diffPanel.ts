@@ -2,7 +2,9 @@ import type { Ref } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 
 /** Whether the changes of the folder show beside a split, or in its place. */
-export const useDiffPanel = (splitId: string): Ref<{ isOpen: boolean, isMaximized: boolean }> => useKeyedState(`agentMode-diffPanel-${splitId}`, () => ({ isOpen: false, isMaximized: false }))
+export function useDiffPanel(splitId: string): Ref<{ isOpen: boolean, isMaximized: boolean }> {
+  return useKeyedState(`agentMode-diffPanel-${splitId}`, () => ({ isOpen: false, isMaximized: false }))
+}
 
 export function toggleDiffPanel(splitId: string): void {
   const panel = useDiffPanel(splitId)

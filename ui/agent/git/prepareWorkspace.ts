@@ -34,7 +34,10 @@ const MOST_SWITCHES = 200
 /** Failures that the user can mend have words of their own; the others are told as git puts them. */
 const WORDED_FAILURES: (string | undefined)[] = ['branch_exists', 'branch_not_found', 'invalid_branch_name', 'workspace_missing']
 
-function describeSetupFailure({ errorCode, message }: WorkspaceGitAgentModeSetupResult, { createBranchName, targetBranch }: WorkspaceGitAgentModeSetupRequest): string {
+function describeSetupFailure(
+  { errorCode, message }: WorkspaceGitAgentModeSetupResult,
+  { createBranchName, targetBranch }: WorkspaceGitAgentModeSetupRequest,
+): string {
   if (WORDED_FAILURES.includes(errorCode))
     return t(`agentMode.git.setupErrors.${errorCode}`, { branch: errorCode === 'branch_exists' ? createBranchName : targetBranch })
   return message || t('agentMode.git.setupFailed')
@@ -126,11 +129,18 @@ async function apply(draft: BranchDraft, request: WorkspaceGitAgentModeSetupRequ
     return result
 
   // The new worktree and its branch hold no work yet.
-  if (result.didCreateWorktree && result.didCreateBranch)
-    await requestWorkspaceGit('workspaceGit:removeWorktree', { workspacePath: request.workspacePath, worktreePath: result.worktreePath!, deleteBranch: true, branchName: result.branch ?? undefined })
+  if (result.didCreateWorktree && result.didCreateBranch) {
+    await requestWorkspaceGit('workspaceGit:removeWorktree', {
+      workspacePath: request.workspacePath,
+      worktreePath: result.worktreePath!,
+      deleteBranch: true,
+      branchName: result.branch ?? undefined,
+    })
+  }
   // The branch was switched in spite of the failure: the next prompt need not ask for it again.
-  else if (result.didSwitchBranch)
+  else if (result.didSwitchBranch) {
     draft.clear()
+  }
   throw new Error(describeSetupFailure(result, request))
 }
 

@@ -7,13 +7,24 @@ import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 export function useChangeQuestions(changes: FolderChanges) {
   const { confirmAction } = useConfirmDialogs()
   const ask = (header: string, message: string, onConfirm: () => unknown, isAlwaysAsked = false) =>
-    void confirmAction({ header: t(`agentMode.git.${header}`), message, acceptLabel: t(header === 'revertAllTitle' ? 'agentMode.git.revertAllAccept' : 'agentMode.git.revert'), acceptSeverity: 'danger', isAlwaysAsked, onConfirm })
+    void confirmAction({
+      header: t(`agentMode.git.${header}`),
+      message,
+      acceptLabel: t(header === 'revertAllTitle' ? 'agentMode.git.revertAllAccept' : 'agentMode.git.revert'),
+      acceptSeverity: 'danger',
+      isAlwaysAsked,
+      onConfirm,
+    })
 
   return {
     // An agent may change files while a question stands.
     revertFile(file: WorkspaceGitFileEntry): void {
       const seen = changes.seen.value
-      ask('revertFileTitle', t(file.isUntracked ? 'agentMode.git.deleteMessage' : 'agentMode.git.revertMessage', { path: file.path }), () => changes.revertFile(file, seen))
+      ask(
+        'revertFileTitle',
+        t(file.isUntracked ? 'agentMode.git.deleteMessage' : 'agentMode.git.revertMessage', { path: file.path }),
+        () => changes.revertFile(file, seen),
+      )
     },
     revertAll(): void {
       const seen = changes.seen.value

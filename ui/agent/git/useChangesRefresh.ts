@@ -12,7 +12,11 @@ const HARMLESS = ['read', 'search', 'fetch', 'think']
 function progressOf(splitId: string): string {
   const agent = useAgentModeStore(splitId)
   const reply = agent.isStreaming ? useMessageTree(splitId).recursivelyFindLeafNode() : undefined
-  return reply ? `${reply.id} ${agent.turnEventsOf(reply.id).filter(({ toolCall }) => toolCall && ['completed', 'failed'].includes(toolCall.status) && !HARMLESS.includes(toolCall.kind ?? '')).length}` : ''
+  if (!reply)
+    return ''
+  const changes = agent.turnEventsOf(reply.id)
+    .filter(({ toolCall }) => toolCall && ['completed', 'failed'].includes(toolCall.status) && !HARMLESS.includes(toolCall.kind ?? ''))
+  return `${reply.id} ${changes.length}`
 }
 
 /** Looks again whenever the split's agent, or another one in the working tree, may have changed it, and when the user comes back to the window. */

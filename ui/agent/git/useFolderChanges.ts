@@ -103,7 +103,8 @@ export function useFolderChanges(folder: () => string) {
     await refresh()
   }
 
-  const operate = (operation: Omit<WorkspaceGitOperation, 'workspacePath'>) => run('operationFailed', requestWorkspaceGit('workspaceGit:applyOperation', { workspacePath: folder(), ...operation }))
+  const operate = (operation: Omit<WorkspaceGitOperation, 'workspacePath'>) =>
+    run('operationFailed', requestWorkspaceGit('workspaceGit:applyOperation', { workspacePath: folder(), ...operation }))
   const move = (channel: 'workspaceGit:batchStage' | 'workspaceGit:batchUnstage', failure: string, moved: WorkspaceGitFileEntry[]) =>
     run(failure, requestWorkspaceGit(channel, { workspacePath: folder(), repoPaths: moved.map(file => file.repoPath) }))
 
@@ -129,14 +130,20 @@ export function useFolderChanges(folder: () => string) {
 
   /** Answers whether it is done. */
   async function commit(message: string, stageAll: boolean): Promise<boolean> {
-    const done = await takeStep('commit', () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: seen.value, branch: status.value?.branch }))
+    const done = await takeStep(
+      'commit',
+      () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: seen.value, branch: status.value?.branch }),
+    )
     if (done?.success)
       useAppToast().add({ severity: 'success', summary: t('agentMode.git.committed'), detail: t('agentMode.git.committedDetail'), life: 2500 })
     return done?.success === true
   }
 
   async function pushCommits(): Promise<void> {
-    const pushed = await takeStep('push', () => requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream, branch: status.value?.branch }))
+    const pushed = await takeStep(
+      'push',
+      () => requestWorkspaceGit('workspaceGit:push', { workspacePath: folder(), setUpstream: !status.value?.upstream, branch: status.value?.branch }),
+    )
     if (pushed?.success)
       useAppToast().add({ severity: 'success', summary: t('agentMode.git.pushed'), detail: `${pushed.branch} → ${pushed.remote}`, life: 2500 })
   }

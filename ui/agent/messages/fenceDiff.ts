@@ -4,5 +4,7 @@ const LINE = /^(?:[-+ @\\]|diff --git |index |(?:new|old|deleted|similarity|rena
 
 /** Some agents answer with nothing but a diff. Read as Markdown, its lines would become lists. What the last line will be shows only when it is whole. */
 export function fenceDiff(text: string, isGrowing = false): string {
-  return BEGINNING.test(text) && text.split('\n').slice(0, isGrowing ? -1 : undefined).every(line => LINE.test(line)) ? `\`\`\`\`diff\n${text.trim()}\n\`\`\`\`` : text
+  return BEGINNING.test(text) && text.split('\n').slice(0, isGrowing ? -1 : undefined).every(line => LINE.test(line))
+    ? `\`\`\`\`diff\n${text.trim()}\n\`\`\`\``
+    : text
 }

@@ -11,7 +11,9 @@ const hinted = new WeakSet<Element>()
 const fileLinkAt = ({ target }: Event) => target instanceof Element ? target.closest<HTMLElement>('.prose .file-link') : null
 
 /** A link to a path that has not the shape of a file, such as "src/chat". */
-const pathLinkAt = ({ target }: Event) => target instanceof Element ? target.closest<HTMLElement>('.prose a.link-disabled[data-url]:not([data-url*=":"])') : null
+function pathLinkAt({ target }: Event) {
+  return target instanceof Element ? target.closest<HTMLElement>('.prose a.link-disabled[data-url]:not([data-url*=":"])') : null
+}
 
 /** Code of one word with a slash, such as `src/chat`. */
 function pathCodeAt({ target }: Event): HTMLElement | null {

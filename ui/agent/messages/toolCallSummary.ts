@@ -37,7 +37,11 @@ function editLabel({ toolArgs, diffs }: Call, texts: string): string {
     ? Object.entries(changes).map(([path, change]) => [path, String((change as { type?: unknown } | null)?.type ?? '').toLowerCase()])
     : [])
   const all = [...types.values()]
-  const verb = all.length > 0 && all.every(type => CREATED.includes(type)) ? 'created' : all.length > 0 && all.every(type => DELETED.includes(type)) ? 'deleted' : 'edited'
+  const verb = all.length > 0 && all.every(type => CREATED.includes(type))
+    ? 'created'
+    : all.length > 0 && all.every(type => DELETED.includes(type))
+      ? 'deleted'
+      : 'edited'
   const paths = new Set(types.size > 0 ? types.keys() : diffs?.map(({ path }) => path) ?? [pathOf(toolArgs) ?? ''].filter(Boolean))
   if (paths.size === 0)
     return t(`${texts}.editedFile`)
@@ -83,5 +87,7 @@ export function describeRunningCall(call: ACPToolCallInfo | undefined): string {
   if (!call || !isOpen(call))
     return t('agentMode.turn.thinking')
   const sort = sortOf(call)
-  return ['read', 'edit', 'search', 'execute'].includes(sort) ? t(`agentMode.turn.${sort}`) : t('agentMode.turn.using', { tool: readableToolName(call.toolName) || t('agentMode.turn.aTool') })
+  return ['read', 'edit', 'search', 'execute'].includes(sort)
+    ? t(`agentMode.turn.${sort}`)
+    : t('agentMode.turn.using', { tool: readableToolName(call.toolName) || t('agentMode.turn.aTool') })
 }

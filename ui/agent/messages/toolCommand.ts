@@ -1,7 +1,11 @@
-const fieldsOf = (value: unknown): Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value) ? value as Record<string, unknown> : {}
+function fieldsOf(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? value as Record<string, unknown> : {}
+}
 
 /** Some agents name the shell too: ["bash", "-lc", "ls"]. Other programs mean something else by such an option. */
-const isShellCall = (words: unknown[]) => words.length === 3 && /(?:^|[\\/])(?:(?:ba|z|da|k|fi|pw)?sh|powershell)(?:\.exe)?$/i.test(String(words[0])) && /^-\w*c$/.test(String(words[1]))
+function isShellCall(words: unknown[]) {
+  return words.length === 3 && /(?:^|[\\/])(?:(?:ba|z|da|k|fi|pw)?sh|powershell)(?:\.exe)?$/i.test(String(words[0])) && /^-\w*c$/.test(String(words[1]))
+}
 
 /** The shell command among the arguments of a tool. */
 export function commandOf(toolArgs: unknown): string | undefined {
@@ -20,7 +24,8 @@ const NO_PROGRAM = /^(?:$|\[|(?:for|while|until|if|elif|case|do|done|then|else|f
 /** The words of the first program that does something: changes of the folder and settings before it say little. */
 function wordsOf(command: string): string[] {
   const said = command.replace(REMARKS, '').split(/&&|;|\n/).map(step => step.trim().replace(BEFORE_PROGRAM, '').replace(/(?<![\s)}])[\s)}]+$/, ''))
-  const steps = said.filter(step => !NO_PROGRAM.test(step)).map(step => step.replace(/^(?:\w+=(?:"[^"]*"|'[^']*'|[^\s"']*)\s+)+/, '').replace(/^(?:sudo|env|time|nohup)\s+/, ''))
+  const steps = said.filter(step => !NO_PROGRAM.test(step))
+    .map(step => step.replace(/^(?:\w+=(?:"[^"]*"|'[^']*'|[^\s"']*)\s+)+/, '').replace(/^(?:sudo|env|time|nohup)\s+/, ''))
   return (steps.find(step => !/^(?:cd|set|export)\s/.test(step)) ?? steps[0] ?? '').split(/\s+/)
 }
 

@@ -16,5 +16,8 @@ export function cutIntoParts(events: readonly AgentModeTurnEvent[], before: read
 
 /** About how high a part will be. */
 export function expectedPartHeight(events: readonly AgentModeTurnEvent[]): number {
-  return events.reduce((height, { type, content }) => height + (type === 'assistant_output' ? 12 + LINE_HEIGHT * Math.ceil(content.length / LINE_LENGTH) : CALL_HEIGHT), 0)
+  return events.reduce(
+    (height, { type, content }) => height + (type === 'assistant_output' ? 12 + LINE_HEIGHT * Math.ceil(content.length / LINE_LENGTH) : CALL_HEIGHT),
+    0,
+  )
 }

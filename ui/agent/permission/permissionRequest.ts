@@ -25,7 +25,9 @@ export function readPermissionRequest(request: ACPPermissionRequest, changedFile
   const summary = command ?? nameFiles(title, changedFiles)
   const given = values.find(({ key }) => isReason(key))?.text.trim()
   const reason = given ?? (command && title.toLowerCase() !== command.toLowerCase() ? title : '')
-  const details = values.filter(({ key, text }) => !isReason(key) && !isInternal(key) && !(command && /^(?:command|cmd)$/i.test(key)) && ![summary, reason].includes(text.trim()))
+  const details = values.filter(({ key, text }) =>
+    !isReason(key) && !isInternal(key) && !(command && /^(?:command|cmd)$/i.test(key)) && ![summary, reason].includes(text.trim()),
+  )
   return { summary, reason, details }
 }
 
@@ -45,7 +47,11 @@ export function permissionChoices({ options }: ACPPermissionRequest): Permission
   return options.toSorted((a, b) => place(a) - place(b)).map((option) => {
     const known = KINDS[option.kind as keyof typeof KINDS]
     const ofKind = options.filter(({ kind }) => kind === option.kind)
-    return { option, label: known?.label && ofKind.length === 1 ? t(`agentMode.permission.${known.label}`) : option.name, keys: ofKind[0] === option ? known?.keys : undefined }
+    return {
+      option,
+      label: known?.label && ofKind.length === 1 ? t(`agentMode.permission.${known.label}`) : option.name,
+      keys: ofKind[0] === option ? known?.keys : undefined,
+    }
   })
 }
 

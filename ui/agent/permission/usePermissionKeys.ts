@@ -15,10 +15,15 @@ import { permissionKeys } from './permissionRequest.ts'
 const answeredInWords = reactive(new WeakSet<ACPPermissionRequest>())
 
 /** The keys answer a request while nothing is written in the composer: with text, Enter belongs to the text. */
-export function usePermissionKeys(splitId: string, request: () => ACPPermissionRequest | null, answer: (keys: NonNullable<PermissionChoice['keys']>) => boolean) {
+export function usePermissionKeys(
+  splitId: string,
+  request: () => ACPPermissionRequest | null,
+  answer: (keys: NonNullable<PermissionChoice['keys']>) => boolean,
+) {
   const prompt = useSplitPrompt(splitId)
   const agent = useAgentModeStore(splitId)
-  const isActive = (keys: PermissionChoice['keys']) => prompt.value.trim() === '' && selectedAttachments(splitId).length === 0 && (keys === 'ShiftEscape' || !answeredInWords.has(request()!))
+  const isActive = (keys: PermissionChoice['keys']) =>
+    prompt.value.trim() === '' && selectedAttachments(splitId).length === 0 && (keys === 'ShiftEscape' || !answeredInWords.has(request()!))
   const hasBeenShown = useReadingTime(request)
   watch(() => agent.queuedPrompts.length, (now, before) => {
     const shown = request()

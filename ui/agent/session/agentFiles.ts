@@ -23,8 +23,13 @@ function nameOf(address: string | undefined, kind: string, ending = '.bin'): str
 function toFile({ type, uri, name, description, data, mimeType, resource }: ContentBlock): File[] {
   if (type === 'image' && data)
     return [new File([Uint8Array.fromBase64(data)], nameOf(uri, 'image'), { type: mimeType ?? 'image/png' })]
-  if (type === 'resource' && (resource?.blob || resource?.text))
-    return [new File([resource.blob ? Uint8Array.fromBase64(resource.blob) : resource.text!], nameOf(resource.uri, 'resource'), { type: resource.mimeType ?? 'text/plain' })]
+  if (type === 'resource' && (resource?.blob || resource?.text)) {
+    return [
+      new File([resource.blob ? Uint8Array.fromBase64(resource.blob) : resource.text!], nameOf(resource.uri, 'resource'), {
+        type: resource.mimeType ?? 'text/plain',
+      }),
+    ]
+  }
   if (type === 'resource_link' && uri)
     return [new File([[uri, description].filter(Boolean).join('\n\n')], `${nameOf(name ?? uri, 'link', '')}.txt`, { type: 'text/plain' })]
   return []

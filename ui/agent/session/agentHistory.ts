@@ -15,7 +15,8 @@ type HistoryMessage = NewMessage & { id: string }
 interface AgentHistory { messages: HistoryMessage[], toolCalls: ReturnType<typeof toToolCallRow>[] }
 
 /** What the program itself has put before a prompt. */
-const OWN_CONTEXT = /^\u200B?\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conversation>\s*)?(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
+const OWN_CONTEXT
+  = /^\u200B?\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conversation>\s*)?(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
 
 /** Agents tell an attachment as a piece of its own beside the prompt, in their own form. */
 const OWN_ATTACHMENT = /^\s*(?:\[|<context ref=")?vorn:\/\/attachments\//
@@ -46,7 +47,11 @@ function joinPrompts(updates: readonly ACPStreamUpdate[]): ACPStreamUpdate[] {
 }
 
 /** An agent's own history as messages, one below the other. */
-export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: string, reply: Omit<AgentModeMessageData, 'messageType' | 'turnEvents'>): AgentHistory {
+export function toHistory(
+  updates: readonly ACPStreamUpdate[],
+  chatSplitId: string,
+  reply: Omit<AgentModeMessageData, 'messageType' | 'turnEvents'>,
+): AgentHistory {
   const messages: HistoryMessage[] = []
   const toolCalls: AgentHistory['toolCalls'] = []
   // Agents do not tell when something was said; the order has to be kept.
@@ -54,7 +59,14 @@ export function toHistory(updates: readonly ACPStreamUpdate[], chatSplitId: stri
 
   function add(message: Pick<NewMessage, 'role' | 'content'>, agentModeData: AgentModeMessageData): string {
     const id = generateId()
-    messages.push({ ...message, id, chatSplitId, branchParentId: messages.at(-1)?.id ?? null, createdAt: toPreciseDatabaseTimestamp(new Date(begin + messages.length)), extras: { agentModeData } })
+    messages.push({
+      ...message,
+      id,
+      chatSplitId,
+      branchParentId: messages.at(-1)?.id ?? null,
+      createdAt: toPreciseDatabaseTimestamp(new Date(begin + messages.length)),
+      extras: { agentModeData },
+    })
     return id
   }
 

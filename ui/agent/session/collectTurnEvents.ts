@@ -68,7 +68,10 @@ export function createTurnCollector(idOfCall: (toolId: string) => string = gener
     /** The agent says no more: calls that are still open have failed, but for those that it leaves running after a turn that ended well. */
     close(isDone: boolean, errorMessage?: string): AgentModeTurnEvent[] {
       events = [...events]
-      events.forEach((event, place) => isOpenCall(event) && putCall(place, { ...event, toolCall: { ...event.toolCall!, status: isDone && event.toolCall!.status === 'executing' ? 'completed' : 'failed' } }))
+      events.forEach((event, place) =>
+        isOpenCall(event)
+        && putCall(place, { ...event, toolCall: { ...event.toolCall!, status: isDone && event.toolCall!.status === 'executing' ? 'completed' : 'failed' } }),
+      )
       if (errorMessage)
         add({ type: 'error', content: errorMessage, timestamp: Date.now() })
       return events

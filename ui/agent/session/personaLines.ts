@@ -15,7 +15,8 @@ const inOneLine = (text = '') => text.replace(/\s+/g, ' ').trim()
 /** A memory that says hardly more than its title is told whole: it is not worth a call of the tool. */
 function isBrief(detail: string, { title, summary }: { title?: string, summary?: string }): boolean {
   const text = inOneLine(detail)
-  return text.length < BRIEF_LENGTH || text.split(' ').length < BRIEF_WORDS || [title, summary].some(known => inOneLine(known).toLowerCase() === text.toLowerCase())
+  return text.length < BRIEF_LENGTH || text.split(' ').length < BRIEF_WORDS
+    || [title, summary].some(known => inOneLine(known).toLowerCase() === text.toLowerCase())
 }
 
 /** Who the user is, as an agent is told with each prompt: the newest memories, short ones whole, and how it gets the others. */

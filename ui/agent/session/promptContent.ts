@@ -36,11 +36,17 @@ function endOf(text: string, length: number): string {
   return text.length > length ? `[This was given earlier. Only its end follows.]\n${text.slice(-length).toWellFormed()}` : text
 }
 
-async function buildBlocks(attachments: AttachmentReference[], { image, embeddedContext }: PromptCapabilities, signal: AbortSignal, isEarlier = false): Promise<unknown[]> {
+async function buildBlocks(
+  attachments: AttachmentReference[],
+  { image, embeddedContext }: PromptCapabilities,
+  signal: AbortSignal,
+  isEarlier = false,
+): Promise<unknown[]> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
   if (attachments.length === 0 || !slug)
     return []
-  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = await answerOf('buildAttachmentPromptParts')?.(attachments, fullWorkspaceAttachmentsPath(slug), signal) ?? {}
+  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] }
+    = await answerOf('buildAttachmentPromptParts')?.(attachments, fullWorkspaceAttachmentsPath(slug), signal) ?? {}
   const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart]].flatMap(([kind, whole]) => {
     if (!whole)
       return []
@@ -81,7 +87,10 @@ function withNarrowMentions(prompt: string, { workspacePath }: ACPSessionInfo): 
 
 /** Whether one of the prompts so far has brought the user's skills along. Commands go without them, what failed may never have come, and what was said outside the program has no folder. */
 export function hasHeardOfSkills(lineage: readonly MessageNode[], session: ACPSessionInfo): boolean {
-  return lineage.some((node, index) => dataOfReply(node) && node.extras?.agentModeWorkspacePath !== undefined && node.extras.status !== 'error' && !isCommand(getMessageContentText(lineage[index - 1]?.content), session))
+  return lineage.some((node, index) =>
+    dataOfReply(node) && node.extras?.agentModeWorkspacePath !== undefined && node.extras.status !== 'error'
+    && !isCommand(getMessageContentText(lineage[index - 1]?.content), session),
+  )
 }
 
 /** OpenCode takes all that begins with a slash for a command, and answers nothing to one that it does not know. It tells its commands only a moment after a session has begun; until then a path has a second slash. */
@@ -104,7 +113,9 @@ interface PromptParts {
 }
 
 /** All that the agent gets with what the user has written. */
-export async function buildPromptRequest({ prompt, earlier, earlierFiles = [], attachments, session, persona, isFirst, signal }: PromptParts): Promise<SendPromptRequest> {
+export async function buildPromptRequest(
+  { prompt, earlier, earlierFiles = [], attachments, session, persona, isFirst, signal }: PromptParts,
+): Promise<SendPromptRequest> {
   const standsAlone = isCommand(prompt, session)
   const text = withNarrowMentions(prompt, session)
   const capabilities = session.promptCapabilities ?? {}

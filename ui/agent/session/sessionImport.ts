@@ -30,7 +30,9 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     await messages.open()
     const before = messages.tree.messageTree.value ? [...walkTree(messages.tree.messageTree.value)].slice(1).map(({ id }) => id) : []
     session.isCreatingSession.value = true
-    const { answer: info, history } = await collectReplay(replayRequestId => requestAgents('agents:loadSession', { ...setup.startRequest(), sessionId, replayRequestId }))
+    const { answer: info, history } = await collectReplay(replayRequestId =>
+      requestAgents('agents:loadSession', { ...setup.startRequest(), sessionId, replayRequestId }),
+    )
     session.adopt(info)
     const brought = toHistory(history, splitId, { agentId: info.agentId, ...modelOfSession(info) })
     await session.remember(info.id)
@@ -47,7 +49,11 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
       throw new Error(t('conversation.saveErrorMessage'))
     await saveHistory(brought)
     await session.keepLastReply(info.id, brought.messages.findLast(({ role }) => role === 'assistant')?.id ?? '')
-    await keepOnSplit(splitId, { agentSessionSource: 'imported', agentSessionImportedAt: new Date().toISOString(), extras: { agentModeImportedSourceSessionId: info.sourceSessionId ?? sessionId, activeLineagePath: null } })
+    await keepOnSplit(splitId, {
+      agentSessionSource: 'imported',
+      agentSessionImportedAt: new Date().toISOString(),
+      extras: { agentModeImportedSourceSessionId: info.sourceSessionId ?? sessionId, activeLineagePath: null },
+    })
     if (before.length > 0)
       await Result.orThrow(deleteConversationTextMessages(before))
     await messages.open(true)
@@ -90,7 +96,8 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
   }
 
   return {
-    loadSession: ({ agentId, sessionId, workspacePath, modelId }: AgentModeRememberedSession) => load(sessionId, { agentId, workspacePath, ...modelId && { modelId } }),
+    loadSession: ({ agentId, sessionId, workspacePath, modelId }: AgentModeRememberedSession) =>
+      load(sessionId, { agentId, workspacePath, ...modelId && { modelId } }),
     reloadFromAgent: async () => session.sessionId.value ? load(session.sessionId.value) : false,
   }
 }

@@ -34,6 +34,13 @@ export async function findReadyFollowers(splitId: string): Promise<{ ids: string
       onConfirm: () => (isAgreed = true),
     })
   }
-  const tellSkipped = () => void (busy.length > 0 && useAppToast().add({ severity: 'warn', summary: t('agentMode.sync.skipped'), detail: t('agentMode.sync.skippedDetail', { count: busy.length }, busy.length), life: 3500 }))
+  const tellSkipped = () =>
+    void (busy.length > 0
+      && useAppToast().add({
+        severity: 'warn',
+        summary: t('agentMode.sync.skipped'),
+        detail: t('agentMode.sync.skippedDetail', { count: busy.length }, busy.length),
+        life: 3500,
+      }))
   return isAgreed ? { ids, tellSkipped } : undefined
 }

@@ -46,7 +46,10 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
       const events = sortTurnEvents([...readStoredEvents(reply.extras?.agentModeData), ...(rows.get(reply.id) ?? []).flatMap(readToolCallRow)])
       const text = events.some(({ type, content }) => type === 'assistant_output' && content.trim()) ? '' : textOfMessage(reply)
       // The next agent is told the reply's text, so the user must see it, too.
-      turnEvents.set(reply.id, text ? [...events, { id: `${reply.id}-text`, type: 'assistant_output', content: text, timestamp: events.at(-1)?.timestamp ?? 0 }] : events)
+      turnEvents.set(
+        reply.id,
+        text ? [...events, { id: `${reply.id}-text`, type: 'assistant_output', content: text, timestamp: events.at(-1)?.timestamp ?? 0 }] : events,
+      )
     }
   }
 

@@ -128,7 +128,13 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   function takeUsage(usage: unknown): void {
     const { used, size, cost, ...tokens } = (typeof usage === 'object' ? usage ?? {} : {}) as Record<string, unknown>
     const numbers = Object.fromEntries(TOKEN_COUNTS.flatMap(key => typeof tokens[key] === 'number' ? [[key, tokens[key]]] : []))
-    latestUsage.value = { ...latestUsage.value, ...numbers, ...typeof used === 'number' && { used }, ...typeof size === 'number' && { size }, ...Boolean(cost) && { cost: cost as AgentModeUsage['cost'] } }
+    latestUsage.value = {
+      ...latestUsage.value,
+      ...numbers,
+      ...typeof used === 'number' && { used },
+      ...typeof size === 'number' && { size },
+      ...Boolean(cost) && { cost: cost as AgentModeUsage['cost'] },
+    }
   }
 
   async function remember(id: string | null): Promise<void> {
@@ -250,7 +256,8 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     signal.throwIfAborted()
     const startId = generateId()
     // An agent that does not start would block the next prompt, too.
-    const stopStart = () => void requestAgents('agents:stopStart', { startId }).catch(error => logWarn('[agentMode] The start of an agent could not be stopped', error))
+    const stopStart = () =>
+      void requestAgents('agents:stopStart', { startId }).catch(error => logWarn('[agentMode] The start of an agent could not be stopped', error))
     signal.addEventListener('abort', stopStart)
     isCreatingSession.value = true
     try {
@@ -275,7 +282,10 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
   /** Finds a session that was open before the page was loaded anew: its agent may still be at work. Answers what the agent has told since the given time. */
   async function takeUp(since?: number): Promise<ACPStreamUpdate[] | undefined> {
     const id = sessionId.value!
-    const found = scope.active ? await requestAgents('agents:takeUpSession', { sessionId: id, since }).catch(error => void logWarn('[agentMode] An open session could not be found', error)) : undefined
+    const found = scope.active
+      ? await requestAgents('agents:takeUpSession', { sessionId: id, since })
+          .catch(error => void logWarn('[agentMode] An open session could not be found', error))
+      : undefined
     // When the user has left the conversation meanwhile, its next store takes up the session.
     if (!found || !scope.active || currentSession.value || isCreatingSession.value || sessionId.value !== id)
       return undefined

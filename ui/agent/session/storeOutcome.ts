@@ -32,7 +32,12 @@ export async function storeOutcome({ ids, session, setup, messages }: SplitParts
   const attachments = (await Result.from(() => saveAgentFiles(blocks))).unwrap(saved => saved, () => [])
   const outcome: TurnOutcome = answer.isErr
     ? { status: 'error', errorMessage: answer.error.message, attachments }
-    : { status: answer.value.stopReason === 'cancelled' ? 'aborted' : null, endReason: END_REASONS[answer.value.stopReason ?? ''], endedAt: answer.value.endedAt, attachments }
+    : {
+        status: answer.value.stopReason === 'cancelled' ? 'aborted' : null,
+        endReason: END_REASONS[answer.value.stopReason ?? ''],
+        endedAt: answer.value.endedAt,
+        attachments,
+      }
   if (answer.isErr)
     void session.fail(answer.error)
   else
@@ -54,5 +59,10 @@ function nameConversation({ ids, messages: { tree, turnEvents } }: Pick<SplitPar
     return
   const said = (turnEvents.get(reply.id) ?? []).filter(({ type }) => type === 'assistant_output').map(({ content }) => content).join('\n\n')
   const prompts = promptsOf(tree.messageTree.value ?? userMessage).map(readablePrompt)
-  void nameAgentConversation({ ...ids, agentId: dataOfReply(reply)?.agentId, prompts, messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content) }, { role: ASSISTANT_ROLE, text: said }] })
+  void nameAgentConversation({
+    ...ids,
+    agentId: dataOfReply(reply)?.agentId,
+    prompts,
+    messages: [{ role: USER_ROLE, text: getMessageContentText(userMessage.content) }, { role: ASSISTANT_ROLE, text: said }],
+  })
 }

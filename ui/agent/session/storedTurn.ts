@@ -25,12 +25,20 @@ export function sortTurnEvents(events: readonly AgentModeTurnEvent[]): AgentMode
 
 /** What a message itself keeps of its turn. */
 export function toStoredEvents(events: readonly AgentModeTurnEvent[]): StoredEvent[] {
-  return events.filter(({ type }) => type !== 'tool_call').map(({ toolCall, ...event }) => ({ ...event, ...event.type === 'error' && { error: event.content } }))
+  return events.filter(({ type }) => type !== 'tool_call').map(({ toolCall, ...event }) => ({
+    ...event,
+    ...event.type === 'error' && { error: event.content },
+  }))
 }
 
 export function readStoredEvents(data: unknown): AgentModeTurnEvent[] {
   return asList(asRecord(data).turnEvents).map(asRecord).flatMap((stored, place): AgentModeTurnEvent[] => {
-    const event = { id: asText(stored.id)?.trim() || generateId(), timestamp: asNumber(stored.timestamp) ?? place, sequence: asNumber(stored.sequence), content: asText(stored.content) ?? '' }
+    const event = {
+      id: asText(stored.id)?.trim() || generateId(),
+      timestamp: asNumber(stored.timestamp) ?? place,
+      sequence: asNumber(stored.sequence),
+      content: asText(stored.content) ?? '',
+    }
     if (stored.type === 'assistant_output')
       return [{ ...event, type: stored.type }]
     if (stored.type === 'error')
@@ -48,7 +56,22 @@ export function readStoredEvents(data: unknown): AgentModeTurnEvent[] {
 /** Each call has a row of its own, so that a change writes no others. The row bears the event's id. */
 export function toToolCallRow(messageId: string, { id, timestamp, sequence, toolCall }: AgentModeTurnEvent) {
   const { toolId, toolName, toolArgs, output, error, ...rest } = toolCall!
-  return { id, messageId, extras: {}, calls: [{ ...rest, toolCallId: toolId, toolName, toolUsed: toolName, args: toolArgs ?? null, output: { result: output ?? null }, error: error ?? null, callTimestamp: timestamp, sequence }] }
+  return {
+    id,
+    messageId,
+    extras: {},
+    calls: [{
+      ...rest,
+      toolCallId: toolId,
+      toolName,
+      toolUsed: toolName,
+      args: toolArgs ?? null,
+      output: { result: output ?? null },
+      error: error ?? null,
+      callTimestamp: timestamp,
+      sequence,
+    }],
+  }
 }
 
 /** A turn that was cut off left calls open; nobody works on them any more. What a running one had written is no result. */
@@ -64,7 +87,9 @@ function readChanges(result: unknown): ACPFileDiff[] | undefined {
 }
 
 /** The calls of one row. Older rows hold all calls of a turn, and some of their values beside them. */
-export function readToolCallRow({ id, calls, extras, createdAt }: Pick<ConversationTextMessageToolCallsRow, 'id' | 'calls' | 'extras' | 'createdAt'>): AgentModeTurnEvent[] {
+export function readToolCallRow(
+  { id, calls, extras, createdAt }: Pick<ConversationTextMessageToolCallsRow, 'id' | 'calls' | 'extras' | 'createdAt'>,
+): AgentModeTurnEvent[] {
   const older = asList(extras?.agentModeToolCalls).map(asRecord)
   const fallbackTime = parseDatabaseTimestamp(createdAt).getTime()
   return asList(calls).map(asRecord).flatMap((call, place): AgentModeTurnEvent[] => {

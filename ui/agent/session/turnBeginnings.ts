@@ -79,7 +79,10 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
       throw new Error(t('conversation.saveErrorMessage'))
   }
 
-  async function append(parent: MessageNode, message: Pick<MessageNode, 'role' | 'attachments' | 'extras'> & { content: { type: 'text', text: string }[] | null }): Promise<MessageNode> {
+  async function append(
+    parent: MessageNode,
+    message: Pick<MessageNode, 'role' | 'attachments' | 'extras'> & { content: { type: 'text', text: string }[] | null },
+  ): Promise<MessageNode> {
     const isRoot = parent.id === tree.messageTree.value?.id
     const appended = await tree.appendAndSaveMessageNode({ ...message, branchParentId: isRoot ? null : parent.id }, parent)
     const node = appended.unwrap()
@@ -88,7 +91,13 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     return node
   }
 
-  function appendPrompt(parent: MessageNode, text: string, attachments: AttachmentReference[], persona: PromptPersona | undefined, { agentId, ...place }: Place): Promise<MessageNode> {
+  function appendPrompt(
+    parent: MessageNode,
+    text: string,
+    attachments: AttachmentReference[],
+    persona: PromptPersona | undefined,
+    { agentId, ...place }: Place,
+  ): Promise<MessageNode> {
     const { id, name, avatarImageDataUrl, avatarIconName } = persona?.context ?? {}
     return append(parent, {
       role: USER_ROLE,
@@ -106,10 +115,18 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     role: ASSISTANT_ROLE,
     content: null,
     attachments: null,
-    extras: { isStreaming: true, ...place, agentModeData: { messageType: 'agent', agentId, ...modelOfSession(info), turnEvents: [] } satisfies AgentModeMessageData },
+    extras: {
+      isStreaming: true,
+      ...place,
+      agentModeData: { messageType: 'agent', agentId, ...modelOfSession(info), turnEvents: [] } satisfies AgentModeMessageData,
+    },
   })
 
-  const writeTurn = (reply: MessageNode, startedAt?: number) => ({ reply, blocks: [], writer: createTurnWriter({ splitId, node: reply, startedAt, show: events => turnEvents.set(reply.id, events) }) })
+  const writeTurn = (reply: MessageNode, startedAt?: number) => ({
+    reply,
+    blocks: [],
+    writer: createTurnWriter({ splitId, node: reply, startedAt, show: events => turnEvents.set(reply.id, events) }),
+  })
 
   /** Git completes what it has begun, even after a stop: a worktree that was made belongs to the next prompt, which waits for it. */
   const inGitOrder = createOrder()
@@ -163,7 +180,10 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
       throw new Error(t('chatSplit.unreadable'))
     const persona = await findPromptPersona(splitId)
     const lineage = tree.collectLineageMessageNodesInTree(leaf.id)
-    const info = await untilAborted(session.openFor(lineage, { ...setup.startRequest(), ...persona?.memory && { userPersonaMemory: persona.memory } }, signal), signal)
+    const info = await untilAborted(
+      session.openFor(lineage, { ...setup.startRequest(), ...persona?.memory && { userPersonaMemory: persona.memory } }, signal),
+      signal,
+    )
     if (info.modeProblem)
       throw new Error(info.modeProblem)
     setup.takeStart(info)
@@ -172,7 +192,16 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     const attachments = copyRecord(selectableAttachments.filter(({ isSelected }) => isSelected))
     const unheard = session.findUnheard(answeredId ? lineage.slice(0, -1) : lineage)
     const earlier = tellEarlier(unheard)
-    const request = await buildPromptRequest({ prompt, earlier, earlierFiles: filesOfPrompts(unheard), attachments, session: info, persona, isFirst: session.isNew() || !hasHeardOfSkills(lineage, info), signal })
+    const request = await buildPromptRequest({
+      prompt,
+      earlier,
+      earlierFiles: filesOfPrompts(unheard),
+      attachments,
+      session: info,
+      persona,
+      isFirst: session.isNew() || !hasHeardOfSkills(lineage, info),
+      signal,
+    })
     signal.throwIfAborted()
     const place: Place = { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...workspace.gitStamp && { agentModeGit: workspace.gitStamp } }
     messages.forgetRollback()
@@ -195,7 +224,11 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     const { agentModeGit } = last.extras as Partial<Place>
     const reply = await appendReply(last, info, { agentId: info.agentId, agentModeWorkspacePath: info.workspacePath, ...agentModeGit && { agentModeGit } })
     void session.keepLastReply(info.id, reply.id)
-    return { ...writeTurn(reply), request: { sessionId: info.id }, ...followUnaskedTurn({ session, sessionId: info.id, events: () => turnEvents.get(reply.id) ?? [], signal }) }
+    return {
+      ...writeTurn(reply),
+      request: { sessionId: info.id },
+      ...followUnaskedTurn({ session, sessionId: info.id, events: () => turnEvents.get(reply.id) ?? [], signal }),
+    }
   }
 
   /** Goes on with a turn during which the page was loaded anew. */

@@ -14,7 +14,9 @@ const STOP_LIMIT_MS = 3000
 
 /** Whether an update shows that the agent is at work. */
 export function isWork(update: ACPStreamUpdate): boolean {
-  return update.type === 'tool_call' || update.type === 'thought' || (update.type === 'agent_message' && (update.content.trim() !== '' || update.contentBlocks?.some(block => (block as { type?: string }).type !== 'text') === true))
+  return update.type === 'tool_call' || update.type === 'thought'
+    || (update.type === 'agent_message'
+      && (update.content.trim() !== '' || update.contentBlocks?.some(block => (block as { type?: string }).type !== 'text') === true))
 }
 
 interface UnaskedTurn {

@@ -75,7 +75,11 @@ export function citationMarkersStep() {
   }
 }
 
-function citationLink({ url, siteName, title }: CitationSource, number: string, label = siteName || title || renderingText('source', { number })): Root['children'][number] {
+function citationLink(
+  { url, siteName, title }: CitationSource,
+  number: string,
+  label = siteName || title || renderingText('source', { number }),
+): Root['children'][number] {
   return {
     type: 'link',
     url: url || '#',

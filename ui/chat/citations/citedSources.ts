@@ -13,19 +13,27 @@ export const withoutCode = (markdown: string): string => markdown.replace(CODE, 
 /** By which number a text cites a source. Without a number of its own, the place in the list counts. */
 export const numberOf = ({ number }: CitationSource, index: number): number => number ?? index + 1
 
-export const sourceOf = (sources: readonly CitationSource[], number: number): CitationSource | undefined => sources.find((source, index) => numberOf(source, index) === number)
+export function sourceOf(sources: readonly CitationSource[], number: number): CitationSource | undefined {
+  return sources.find((source, index) => numberOf(source, index) === number)
+}
 
-export const sourcesIn = ({ extras }: { extras?: { sources?: unknown } | null }): readonly CitationSource[] => extras?.sources as CitationSource[] | null | undefined ?? []
+export function sourcesIn({ extras }: { extras?: { sources?: unknown } | null }): readonly CitationSource[] {
+  return extras?.sources as CitationSource[] | null | undefined ?? []
+}
 
 /** The numbers of all sources that the messages can cite, by the ids of the sources. */
 export function numbersById(messages: readonly Parameters<typeof sourcesIn>[0][]): Map<string | undefined, number> {
   return new Map(messages.flatMap(message => sourcesIn(message).map((source, index) => [source.id, numberOf(source, index)] as const)))
 }
 
-export const citedNumbers = (markdown: string): Set<number> => new Set(withoutCode(markdown).matchAll(CITATION).flatMap(([, items]) => items!.match(/\d+/g)!.map(Number)))
+export function citedNumbers(markdown: string): Set<number> {
+  return new Set(withoutCode(markdown).matchAll(CITATION).flatMap(([, items]) => items!.match(/\d+/g)!.map(Number)))
+}
 
 /** The address of a source as markdown takes it for the target of a link. */
-const targetOf = ({ url }: CitationSource = {}): string | undefined => toSafeLinkHref(url)?.replace(/[()<> ]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+function targetOf({ url }: CitationSource = {}): string | undefined {
+  return toSafeLinkHref(url)?.replace(/[()<> ]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+}
 
 /** Adds a list of the cited sources to a text that leaves the program. */
 export function withCitedSources(markdown: string, sources: readonly CitationSource[]): string {

@@ -1,5 +1,14 @@
 const BRACKETS = ['[sources_used]', '[/sources_used]', '[source_used]', '[/source_used]', '[vorn_attachments_inline]', '[/vorn_attachments_inline]']
-const PREFIXES = ['source_ids:', 'source_ids_used:', 'source ids:', 'source ids used:', 'sources_used:', 'source used:', 'vorn_media_ids:', 'vorn_document_ids:']
+const PREFIXES = [
+  'source_ids:',
+  'source_ids_used:',
+  'source ids:',
+  'source ids used:',
+  'sources_used:',
+  'source used:',
+  'vorn_media_ids:',
+  'vorn_document_ids:',
+]
 
 const HAS_MARKERS = /source|vorn_/i
 /** The brackets of a block, or a marker in the line; at the end of the text it may still be written. */

@@ -14,7 +14,11 @@ const lettersOf = (markdown: string): string => withoutCode(markdown).match(/\[\
  * The sources of citations that a reply has taken over from the messages above.
  * A number alone proves nothing, since models number lists of their own: the same words must stand before it as above.
  */
-export function takenSources(reply: string, ownSources: readonly CitationSource[], above: readonly Pick<MessageNode, 'content' | 'extras'>[]): CitationSource[] {
+export function takenSources(
+  reply: string,
+  ownSources: readonly CitationSource[],
+  above: readonly Pick<MessageNode, 'content' | 'extras'>[],
+): CitationSource[] {
   // A reply that lists its sources itself may number them anew.
   const places = OWN_LIST.test(withoutCode(reply)) ? [] : [...lettersOf(reply).matchAll(CITED_WORDS)]
   if (places.length === 0)

@@ -50,4 +50,6 @@ declare module '#ui/core/room.ts' {
 
 export const composerAddOns = (): ComposerAddOn[] => additions('composer').sort((a, b) => a.order - b.order)
 
-export const composerStripsAt = (place: ComposerStrip['place']): ComposerStrip[] => additions('composerStrips').filter(strip => strip.place === place).sort((a, b) => a.order - b.order)
+export function composerStripsAt(place: ComposerStrip['place']): ComposerStrip[] {
+  return additions('composerStrips').filter(strip => strip.place === place).sort((a, b) => a.order - b.order)
+}

@@ -19,7 +19,9 @@ function findField(fieldId: string): TextField | undefined {
 }
 
 /** Puts a prompt where the caret was, in place of the "/" that asked for it. */
-export function insertPromptText({ currentText, promptText, insertIndex, removeShortcut }: { currentText: string, promptText: string, insertIndex?: number | null, removeShortcut?: boolean }) {
+export function insertPromptText(
+  { currentText, promptText, insertIndex, removeShortcut }: { currentText: string, promptText: string, insertIndex?: number | null, removeShortcut?: boolean },
+) {
   const start = Math.min(Math.max(insertIndex ?? currentText.length, 0), currentText.length)
   const end = removeShortcut && formsOf(PROMPT_SHORTCUT).includes(currentText[start]!) ? start + 1 : start
   return { text: currentText.slice(0, start) + promptText + currentText.slice(end), caretPosition: start + promptText.length }

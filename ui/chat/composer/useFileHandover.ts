@@ -18,7 +18,9 @@ export function filesOfPaste(data: Pick<DataTransfer, 'types' | 'files' | 'getDa
 }
 
 /** The addresses in what a browser hands over when a link is dragged. */
-export const linksOfDrop = (data: Pick<DataTransfer, 'getData'>): string[] => data.getData('text/uri-list').split(/\r?\n/).filter(line => /^https?:/i.test(line))
+export function linksOfDrop(data: Pick<DataTransfer, 'getData'>): string[] {
+  return data.getData('text/uri-list').split(/\r?\n/).filter(line => /^https?:/i.test(line))
+}
 
 /** Hands files that are pasted into a split's composer to the room that attaches them. */
 export function handOverPaste(splitId: string, event: ClipboardEvent): void {
@@ -44,7 +46,8 @@ function takerOfDrops(ownerId: string) {
 export function useDropTarget(ownerId: string, target: Ref<HTMLElement | null>) {
   /** Counts the entered elements: entering a child comes before leaving its parent. */
   const depth = ref(0)
-  const takes = ({ dataTransfer }: DragEvent) => !isOwnDrag && takerOfDrops(ownerId) !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
+  const takes = ({ dataTransfer }: DragEvent) =>
+    !isOwnDrag && takerOfDrops(ownerId) !== undefined && dataTransfer?.types.some(type => type === 'Files' || type === 'text/uri-list')
 
   useEventListener(document, 'dragstart', () => isOwnDrag = true)
   useEventListener(document, ['dragend', 'drop'], () => {

@@ -58,7 +58,8 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   const lastReader = stored.reader ?? stored.modelInfo
   // A waiting prompt must not go to a model that it was not written for: neither in another conversation,
   // nor when its persona is gone. A vapor conversation gets the prompt without other choices.
-  const taker = split ?? (session.activeConversation.isVapor && useSplitPrompt(splitId).value ? session.availableSplits.find(({ id }) => id === splitId) : undefined)
+  const taker = split
+    ?? (session.activeConversation.isVapor && useSplitPrompt(splitId).value ? session.availableSplits.find(({ id }) => id === splitId) : undefined)
   if (taker && isWaiting() && lastReader && !taker.modelInfo)
     chosen.modelInfo = lastReader
   Object.assign(taker ?? {}, chosen)
@@ -99,12 +100,15 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   function isOnlySeen(split: ChatSplit, kept: object): boolean {
     // Below a preset's text the waiting prompt is stored without the blanks around it.
     const hasSameDraft = waitingText.value?.trim() === waitedElsewhere?.text?.trim() && waitingFiles.value === waitedElsewhere?.files
-    return hasSameDraft && Object.keys(kept).every(key => ['modelInfo', 'userPersonaInfo'].includes(key)) && isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
+    return hasSameDraft && Object.keys(kept).every(key => ['modelInfo', 'userPersonaInfo'].includes(key))
+      && isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
   }
 
   watch(() => {
     const split = findSplit()
-    const kept: Record<string, unknown> = Object.fromEntries(KEPT.filter(key => split?.[key] && !isSameContent(split[key], given[key])).map(key => [key, split![key]]))
+    const kept: Record<string, unknown> = Object.fromEntries(
+      KEPT.filter(key => split?.[key] && !isSameContent(split[key], given[key])).map(key => [key, split![key]]),
+    )
     if (split && waitedElsewhere && isOnlySeen(split, kept))
       return waitedElsewhere.options
     if (split && wasChosen('userPersonaInfo'))

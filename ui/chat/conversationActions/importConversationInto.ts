@@ -5,5 +5,8 @@ import ConversationImportDialog from './ConversationImportDialog.vue'
 
 /** Lets the user bring an exported conversation into a project. */
 export function importConversationInto({ id, name }: Pick<ConversationTextProjectRow, 'id' | 'name'>): void {
-  void useOverlay().create(ConversationImportDialog, { destroyOnClose: true }).open({ projectId: id, projectName: name || t('studio3.conversation.untitledProject') })
+  void useOverlay().create(ConversationImportDialog, { destroyOnClose: true }).open({
+    projectId: id,
+    projectName: name || t('studio3.conversation.untitledProject'),
+  })
 }

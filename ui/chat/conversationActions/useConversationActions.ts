@@ -29,8 +29,14 @@ export function useConversationActions() {
     if (exported.isErr)
       return failToExport(exported.error, 'json')
     const { shouldRecommendZip, embeddedAttachmentBytes, missing } = exported.value
-    if (shouldRecommendZip)
-      toast.add({ severity: 'warn', summary: t('warning'), detail: t('conversationActions.exportConversation.json.warningMessage', { size: formatByteSize(embeddedAttachmentBytes) }), life: 5000 })
+    if (shouldRecommendZip) {
+      toast.add({
+        severity: 'warn',
+        summary: t('warning'),
+        detail: t('conversationActions.exportConversation.json.warningMessage', { size: formatByteSize(embeddedAttachmentBytes) }),
+        life: 5000,
+      })
+    }
     if (!shouldRecommendZip || missing.length > 0)
       tellExported(t('conversationActions.exportConversation.json.successMessage'), missing)
   }

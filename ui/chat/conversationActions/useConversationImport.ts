@@ -15,7 +15,9 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 
 const text = (name: string, values?: Record<string, unknown>, count?: number) => t(`project.importConversation.${name}`, values, count)
 
-const reasonOf = (error: Error) => error instanceof UnreadableConversation ? text(`unreadable.${error.reason}`) : text('failedBecause', { reason: translateDesktopError(error.message) })
+function reasonOf(error: Error) {
+  return error instanceof UnreadableConversation ? text(`unreadable.${error.reason}`) : text('failedBecause', { reason: translateDesktopError(error.message) })
+}
 
 /** Brings exported conversations into a project. When its dialog is closed, an import goes on, and a toast tells the result. */
 export function useConversationImport(projectId: string, isWatched: () => boolean) {
@@ -64,12 +66,21 @@ export function useConversationImport(projectId: string, isWatched: () => boolea
     const { counts: { missingAttachments, ...counts }, hadVariables, ...conversation } = imported.value
     const { id, title } = conversation
     await useConversationTextProjectsStore().insertConversationTextInProjectTree(conversation)
-    const summary = (['chats', 'messages', 'attachments'] as const).filter(kind => counts[kind] > 0).map(kind => text(`counts.${kind}`, {}, counts[kind])).join(' · ')
+    const kinds = (['chats', 'messages', 'attachments'] as const).filter(kind => counts[kind] > 0)
+    const summary = kinds.map(kind => text(`counts.${kind}`, {}, counts[kind])).join(' · ')
     const warning = formatSentences([missingAttachments > 0 && text('missingAttachments', {}, missingAttachments), hadVariables && text('plainVariables')])
-    if (isWatched())
+    if (isWatched()) {
       result.value = { id, title, summary, warning }
-    else
-      toast.add({ severity: warning ? 'warn' : 'success', summary: text('successMessage.detail'), detail: [title, warning].filter(Boolean).join('\n'), life: 10_000, action: { label: text('open'), run: () => void open(id) } })
+    }
+    else {
+      toast.add({
+        severity: warning ? 'warn' : 'success',
+        summary: text('successMessage.detail'),
+        detail: [title, warning].filter(Boolean).join('\n'),
+        life: 10_000,
+        action: { label: text('open'), run: () => void open(id) },
+      })
+    }
   }
 
   return { progress, error, result, start, stop: () => stopping.abort(), open }

@@ -61,7 +61,10 @@ export function useSplitChatActions(splitId: string) {
     if (format === 'json')
       return exportSplitAsJson(records, options)
     const texts = await Promise.all(records.map(portableMarkdown))
-    return conversationToMarkdown(records.map((record, index) => ({ ...record, content: [{ type: 'text', text: renameNotes(texts[index]!, `${index + 1}-`) }] })), options)
+    return conversationToMarkdown(
+      records.map((record, index) => ({ ...record, content: [{ type: 'text', text: renameNotes(texts[index]!, `${index + 1}-`) }] })),
+      options,
+    )
   }
 
   const activeBranchIds = () => {
@@ -69,7 +72,11 @@ export function useSplitChatActions(splitId: string) {
     return leaf ? tree.collectLineageMessageNodesInTree(leaf.id).map(({ id }) => id) : []
   }
 
-  async function take(action: 'export' | 'copy', format: ChatFormat, { name = '', messageIds, successKey = 'chatSplitActions.exportOrCopyChat.successMessage' }: TakingOptions): Promise<void> {
+  async function take(
+    action: 'export' | 'copy',
+    format: ChatFormat,
+    { name = '', messageIds, successKey = 'chatSplitActions.exportOrCopyChat.successMessage' }: TakingOptions,
+  ): Promise<void> {
     const fileName = `${titleAsFileName(titleOfConversation())}${name}.${format}`
     try {
       const text = await write(format, messageIds)
@@ -133,8 +140,10 @@ export function useSplitChatActions(splitId: string) {
     exportAllBranches: () => take('export', 'json', { name: ' (all branches)' }),
     exportActiveBranch: (format: ChatFormat) => take('export', format, { name: ' (active branch)', messageIds: activeBranchIds() }),
     copyActiveBranch: (format: ChatFormat) => take('copy', format, { messageIds: activeBranchIds() }),
-    exportMessages: (messageIds: readonly string[], format: ChatFormat = 'json') => take('export', format, { messageIds, successKey: 'miniMapActions.exportOrCopyMessage.successMessage' }),
-    copyMessages: (messageIds: readonly string[], format: ChatFormat = 'json') => take('copy', format, { messageIds, successKey: 'miniMapActions.exportOrCopyMessage.successMessage' }),
+    exportMessages: (messageIds: readonly string[], format: ChatFormat = 'json') =>
+      take('export', format, { messageIds, successKey: 'miniMapActions.exportOrCopyMessage.successMessage' }),
+    copyMessages: (messageIds: readonly string[], format: ChatFormat = 'json') =>
+      take('copy', format, { messageIds, successKey: 'miniMapActions.exportOrCopyMessage.successMessage' }),
     copyToNewConversation: () => toNewConversation(copySplitToNewConversation, 'copy'),
     moveToNewConversation: () => toNewConversation(moveSplitToNewConversation, 'move'),
     toggleBookmark,

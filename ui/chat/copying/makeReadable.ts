@@ -55,7 +55,9 @@ export function makeReadable(content: Element): void {
     if (filePathRaw && file.textContent.startsWith(fileName))
       file.textContent = filePathRaw
   })
-  content.querySelectorAll<HTMLElement>('.remote-picture').forEach(({ dataset }, index, pictures) => pictures[index]!.replaceWith(dataset.alt || dataset.picture!))
+  content.querySelectorAll<HTMLElement>('.remote-picture').forEach(({ dataset }, index, pictures) =>
+    pictures[index]!.replaceWith(dataset.alt || dataset.picture!),
+  )
   content.querySelectorAll('pre').forEach(code => code.style.removeProperty('display'))
   content.querySelectorAll<HTMLInputElement>('input[type=checkbox]').forEach(box => box.replaceWith(box.checked ? '☑' : '☐'))
   content.querySelectorAll<HTMLElement>('del, ins').forEach(element => element.style.textDecoration = element.matches('del') ? 'line-through' : 'underline')

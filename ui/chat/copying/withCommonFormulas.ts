@@ -8,7 +8,9 @@ const [WRITTEN_DOLLAR, BRACKET] = ['\uFDD4', '\uFDD5']
 const FORMULA = /(\\[([])((?:(?!\\[()[\]]).)+)(?=\\[)\]])/g
 
 /** Most models write `\( x \)`, but "$ x $" is text elsewhere. A blank behind a backslash is a part of the formula. */
-const trimFormulas = (text: string): string => text.replace(FORMULA, (_, sign: string, formula: string) => sign + (formula.trim().replace(/\\$/, String.raw`\ `) || formula))
+function trimFormulas(text: string): string {
+  return text.replace(FORMULA, (_, sign: string, formula: string) => sign + (formula.trim().replace(/\\$/, String.raw`\ `) || formula))
+}
 
 /** Writes the formulas of a reply as most programs read them: between dollar signs, and in tables without "|". */
 export function withCommonFormulas(markdown: string): string {

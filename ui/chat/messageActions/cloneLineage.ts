@@ -24,7 +24,10 @@ function collectLineage(messages: readonly ConversationTextMessageRow[], id: str
     lineage.unshift(next)
   if (lineage.length === 0)
     throw new Error(`Target message not found: ${id}`)
-  return lineage.map((message, index) => ({ ...message, rtdId: searchInBranch(message, lineage[index + 1], messages.filter(({ branchParentId }) => branchParentId === message.id)) }))
+  return lineage.map((message, index) => ({
+    ...message,
+    rtdId: searchInBranch(message, lineage[index + 1], messages.filter(({ branchParentId }) => branchParentId === message.id)),
+  }))
 }
 
 /** Reads a split with the chosen messages alone, in one straight line, and with all records that belong to them. */
@@ -57,7 +60,10 @@ export function cloneMessageAncestorsToNewSplit(messageId: string, splitId: stri
 
 /** Only the given messages, one below the other in the given order, whatever branches they come from. */
 export function cloneMessagesToNewSplit(messageIds: readonly string[], splitId: string): Promise<Result<ConversationTextChatSplitRow>> {
-  return reporting('new split', async () => saveAsNewSplit(await readChain(splitId, messages => messageIds.flatMap(id => messages.find(message => message.id === id) ?? []))))
+  return reporting(
+    'new split',
+    async () => saveAsNewSplit(await readChain(splitId, messages => messageIds.flatMap(id => messages.find(message => message.id === id) ?? []))),
+  )
 }
 
 export function cloneMessageAncestorsToNewConversation(messageId: string, splitId: string, projectId: string): Promise<Result<ConversationTextRow>> {

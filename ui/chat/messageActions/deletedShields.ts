@@ -14,7 +14,11 @@ interface DeletedShield {
 }
 
 /** The context shields among deleted messages that still hide something from those below them. */
-export function findDeletedShields(root: MessageNode, orphans: ReadonlyMap<MessageNode, readonly MessageNode[]>, deletedIds: ReadonlySet<string>): DeletedShield[] {
+export function findDeletedShields(
+  root: MessageNode,
+  orphans: ReadonlyMap<MessageNode, readonly MessageNode[]>,
+  deletedIds: ReadonlySet<string>,
+): DeletedShield[] {
   const deleted = new Map([...walkTree(root)].filter(({ id }) => deletedIds.has(id)).map(node => [node.id, node]))
   function shieldAbove({ branchParentId }: MessageNode): ContextShieldInfo | undefined {
     let node = deleted.get(branchParentId ?? '')

@@ -15,7 +15,12 @@ const ENTITY = 'conversationTextMessage'
 function bookmarkOf(message: MessageNode): NewBookmark {
   const { id, role, chatSplitId } = message
   const { id: conversationId, title } = useActiveTextConversationSession().activeConversation
-  return { entity: ENTITY, entityId: id, content: beginningOf(readableMarkdown(message), EXCERPT_LENGTH), extras: { role, chatSplitId, conversationTitle: title, conversationId } }
+  return {
+    entity: ENTITY,
+    entityId: id,
+    content: beginningOf(readableMarkdown(message), EXCERPT_LENGTH),
+    extras: { role, chatSplitId, conversationTitle: title, conversationId },
+  }
 }
 
 /** The toast and the answer of one change to the user's bookmarks. */
@@ -43,13 +48,23 @@ async function saveMessageBookmarks(rows: NewBookmark[]): Promise<Result<string>
 
 async function removeMessageBookmarks(rows: Pick<NewBookmark, 'entityId'>[]): Promise<Result<string>> {
   const removed = await useBookmarkedEntitiesStore().deleteBookmarkedEntityByEntityIds(ENTITY, rows.map(({ entityId }) => entityId))
-  return settle(removed, rows.length, { success: 'removeBookmarkedItem.successMessage.detail', failure: 'removeBookmarkedItem.errorMessage.detail', action: 'remove' })
+  return settle(removed, rows.length, {
+    success: 'removeBookmarkedItem.successMessage.detail',
+    failure: 'removeBookmarkedItem.errorMessage.detail',
+    action: 'remove',
+  })
 }
 
 export async function bookmarkMessages(nodes: MessageNode[]): Promise<void> {
   const fresh = nodes.filter(({ extras }) => !extras?.isBookmarked)
-  if (fresh.length === 0)
-    return useAppToast().add({ severity: 'info', summary: t('bookmarkItem.alreadyBookmarked.summary'), detail: t('bookmarkItem.alreadyBookmarked.detail'), life: 5000 })
+  if (fresh.length === 0) {
+    return useAppToast().add({
+      severity: 'info',
+      summary: t('bookmarkItem.alreadyBookmarked.summary'),
+      detail: t('bookmarkItem.alreadyBookmarked.detail'),
+      life: 5000,
+    })
+  }
   if ((await saveMessageBookmarks(fresh.map(bookmarkOf))).isOk)
     await markNodes(fresh, true)
 }

@@ -106,7 +106,12 @@ export function useMessageActions(chatSplitId: string) {
   type Act = (node: MessageNode, target: MessageActionTarget) => unknown
 
   const announce = (bus: 'SYNC_MESSAGE_FOLD' | 'SYNC_CONTEXT_SHIELD', isEnabled: boolean): Act => ({ id }, { isForAllSyncedSplits }) =>
-    useEventBus(BUS_MESSAGES[bus]).emit({ messageId: id, isEnabled, originId: chatSplitId, originatorOnly: !(isCurrentlySyncing.value && isForAllSyncedSplits) })
+    useEventBus(BUS_MESSAGES[bus]).emit({
+      messageId: id,
+      isEnabled,
+      originId: chatSplitId,
+      originatorOnly: !(isCurrentlySyncing.value && isForAllSyncedSplits),
+    })
 
   const messageActions: Record<MessageRenderingAction, Act> = {
     FOLD_UP: announce('SYNC_MESSAGE_FOLD', true),

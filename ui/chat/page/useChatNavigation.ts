@@ -10,7 +10,11 @@ const STICK_TIMES_MS = [100, 300, 700, 1400, 2200, 2800]
 const LEAVING_KEYS = ['ArrowUp', 'PageUp', 'Home', ' ']
 
 /** Keeps a message list at its end while replies come in, until the user scrolls up, and leaves it alone during a jump to a message. */
-export function useChatNavigation(splitId: string, scrollContainer: Readonly<ShallowRef<HTMLElement | null>>, returnToPlace: (list: HTMLElement) => boolean = () => false) {
+export function useChatNavigation(
+  splitId: string,
+  scrollContainer: Readonly<ShallowRef<HTMLElement | null>>,
+  returnToPlace: (list: HTMLElement) => boolean = () => false,
+) {
   const isAtTop = ref(true)
   const isAtBottom = ref(true)
   const hasScrollbar = ref(false)

@@ -17,7 +17,11 @@ import { useActiveTextConversationSession } from '../session/activeTextConversat
 import { isUserPrompt } from '../tree/messageNode.ts'
 
 /** Carries out the quick commands of a split on the latest message that they fit. */
-export function useQuickCommandHandlers(splitId: string, { applyMessageAction }: ReturnType<typeof useMessageActions>, editMessage: (node: MessageNode) => void) {
+export function useQuickCommandHandlers(
+  splitId: string,
+  { applyMessageAction }: ReturnType<typeof useMessageActions>,
+  editMessage: (node: MessageNode) => void,
+) {
   const { sending: split, shield, branches: { resendMessage, continueGeneration } } = useSplit(splitId)
   const session = useActiveTextConversationSession()
   const { askToDelete, askToDeleteWithDescendants } = useDeletionQuestions({ isAlwaysAsked: true })
@@ -25,7 +29,9 @@ export function useQuickCommandHandlers(splitId: string, { applyMessageAction }:
   /** The nearest message of a role, from the end of the active branch upwards. `isTyped` passes over prompts by which the program asks a crew's members. */
   function findTarget(role?: string, isTyped = false): MessageNode | undefined {
     const leaf = split.tree.recursivelyFindLeafNode()
-    const node = leaf && split.tree.collectLineageMessageNodesInTree(leaf.id).findLast(node => node.role !== 'system' && (!role || node.role === role) && (!isTyped || isUserPrompt(node)))
+    const node = leaf
+      && split.tree.collectLineageMessageNodesInTree(leaf.id)
+        .findLast(node => node.role !== 'system' && (!role || node.role === role) && (!isTyped || isUserPrompt(node)))
     return (node && split.tree.findNodeInTree(node.id)) ?? undefined
   }
 

@@ -1,7 +1,14 @@
 import type { ChatCommandAction, CommandTest, QuickCommand } from './quickCommand.ts'
 import texts from '#locales/en-US/slashCommands.json'
 
-function command(group: 'SPLIT' | 'CONVERSATION', action: ChatCommandAction, id: keyof typeof texts.commands, icon: string, aliases: string[], isVisible?: CommandTest): QuickCommand {
+function command(
+  group: 'SPLIT' | 'CONVERSATION',
+  action: ChatCommandAction,
+  id: keyof typeof texts.commands,
+  icon: string,
+  aliases: string[],
+  isVisible?: CommandTest,
+): QuickCommand {
   return { id, ...texts.commands[id], icon, group, action, aliases, shortcut: `\\${aliases[0]}`, isVisible }
 }
 

@@ -9,7 +9,15 @@ const isAssistant: Test = ({ targetMessageType }) => targetMessageType === 'assi
 const isUser: Test = ({ targetMessageType }) => targetMessageType === 'user'
 const all = (...tests: Test[]): Test => context => tests.every(test => test(context))
 
-function command(action: MessageCommandAction, id: keyof typeof texts.commands, icon: string, aliases: string[], shortcut: string, isVisible: Test, isEnabled: Test): QuickCommand {
+function command(
+  action: MessageCommandAction,
+  id: keyof typeof texts.commands,
+  icon: string,
+  aliases: string[],
+  shortcut: string,
+  isVisible: Test,
+  isEnabled: Test,
+): QuickCommand {
   return { id, ...texts.commands[id], icon, group: 'MESSAGE', action, aliases, shortcut: `\\${shortcut}`, isVisible, isEnabled }
 }
 
@@ -29,6 +37,22 @@ export const messageCommands: QuickCommand[] = [
   command('DELETE', 'delete', 'tabler:trash', ['d', 'del', 'remove'], 'd', hasMessages, all(hasMessages, isIdle)),
   command('DELETE_WITH_CHILDREN', 'delete-with-children', 'tabler:trash-x', ['db', 'delete-all'], 'db', hasMessages, all(hasMessages, isIdle)),
   command('CLONE_TO_SPLIT', 'clone-to-split', 'tabler:copy-plus', ['cs', 'clone-split'], 'cs', all(hasMessages, mayAddSplit), all(hasMessages, isIdle)),
-  command('CLONE_TO_CONVERSATION', 'clone-to-conversation', 'tabler:message-plus', ['cc', 'clone-chat'], 'cc', all(hasMessages, isOutsideCrew), all(hasMessages, isIdle)),
-  command('USE_AS_PROMPT_IN_SPLIT', 'use-as-prompt-in-split', 'tabler:column-insert-right', ['ups', 'prompt-split'], 'ups', all(isUser, mayAddSplit), all(isUser, isIdle)),
+  command(
+    'CLONE_TO_CONVERSATION',
+    'clone-to-conversation',
+    'tabler:message-plus',
+    ['cc', 'clone-chat'],
+    'cc',
+    all(hasMessages, isOutsideCrew),
+    all(hasMessages, isIdle),
+  ),
+  command(
+    'USE_AS_PROMPT_IN_SPLIT',
+    'use-as-prompt-in-split',
+    'tabler:column-insert-right',
+    ['ups', 'prompt-split'],
+    'ups',
+    all(isUser, mayAddSplit),
+    all(isUser, isIdle),
+  ),
 ]

@@ -21,7 +21,9 @@ class QuickCommandBus {
   /** Waits for all handlers, then throws the first error among them. */
   async emit(event: QuickCommandEvent): Promise<void> {
     const { command, context } = event
-    const concerned = [...this.#subscriptions.values()].filter(({ action, splitId }) => (action === '*' || action === command.action) && (!splitId || splitId === context.chatSplitId))
+    const concerned = [...this.#subscriptions.values()].filter(({ action, splitId }) =>
+      (action === '*' || action === command.action) && (!splitId || splitId === context.chatSplitId),
+    )
     const outcomes = await Promise.allSettled(concerned.map(async ({ handler }) => handler(event)))
     const failed = outcomes.find(outcome => outcome.status === 'rejected')
     if (failed)

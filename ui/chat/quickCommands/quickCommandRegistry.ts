@@ -24,7 +24,13 @@ function score({ id, label: shownLabel, description, aliases: names }: QuickComm
 }
 
 /** The command as the list shows it. */
-export const inOwnLanguage = (command: QuickCommand): QuickCommand => ({ ...command, label: t(`slashCommands.commands.${command.id}.label`), description: t(`slashCommands.commands.${command.id}.description`) })
+export function inOwnLanguage(command: QuickCommand): QuickCommand {
+  return {
+    ...command,
+    label: t(`slashCommands.commands.${command.id}.label`),
+    description: t(`slashCommands.commands.${command.id}.description`),
+  }
+}
 
 class QuickCommandRegistry {
   #commands = new Map<string, QuickCommand>()

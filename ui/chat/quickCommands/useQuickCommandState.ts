@@ -45,7 +45,9 @@ export function useQuickCommandState(splitId: string, context: () => QuickComman
     return Boolean(named && context() && !contextOf(named))
   })
   /** Without a matching command, a text that begins with the symbol is a prompt. */
-  const isQuickCommandSelectorOpen = computed(() => !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === '' || isImpossible.value))
+  const isQuickCommandSelectorOpen = computed(() =>
+    !isDismissed.value && query.value !== undefined && !query.value.includes('\n') && (commands.value.length > 0 || query.value === '' || isImpossible.value),
+  )
 
   watch([query, isImpossible], ([now]) => {
     // Selects the best match, which may stand further down.

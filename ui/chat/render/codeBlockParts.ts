@@ -32,12 +32,21 @@ const SHEETS = 'M9 9h11v11H9zM15 5V4H4v11h1'
 
 function buildCodeCopyButton(): Element {
   const label = renderingText('copyCode')
-  return element('button', { type: 'button', className: ['copy-code-button'], ariaLabel: label, title: label, dataHint: label }, icon('copied', CHECK), icon('copy', SHEETS))
+  return element(
+    'button',
+    { type: 'button', className: ['copy-code-button'], ariaLabel: label, title: label, dataHint: label },
+    icon('copied', CHECK),
+    icon('copy', SHEETS),
+  )
 }
 
 function buildCodeCollapseToggle(): Element {
   const label = renderingText('toggleCode')
-  return element('button', { type: 'button', className: ['toggle-code-button'], ariaExpanded: 'true', ariaLabel: label, title: label, dataHint: label }, icon('chevron', CHEVRON))
+  return element(
+    'button',
+    { type: 'button', className: ['toggle-code-button'], ariaExpanded: 'true', ariaLabel: label, title: label, dataHint: label },
+    icon('chevron', CHEVRON),
+  )
 }
 
 function fileNameOf(meta = ''): Element[] {

@@ -36,7 +36,11 @@ interface CodeBlock { code: string, language: string, meta?: string, highlighted
 /** The `pre` of a block: its bar, then the code in one element of its own. */
 export function buildPre({ code, language, meta, highlighted, isCollapsed }: CodeBlock): Element {
   const lines: ElementContent[] = highlighted?.lines ?? [{ type: 'text', value: code }]
-  const content = element('div', { className: ['overflow-x-thin', 'scrollbar-thin', 'p-4'], dataCodeContent: 'true', style: isCollapsed ? 'display: none;' : undefined }, ...lines)
+  const content = element('div', {
+    className: ['overflow-x-thin', 'scrollbar-thin', 'p-4'],
+    dataCodeContent: 'true',
+    style: isCollapsed ? 'display: none;' : undefined,
+  }, ...lines)
   const style = [highlighted?.style, isCollapsed && 'display: none;'].filter(Boolean).join(';')
   return element(
     'pre',
@@ -84,7 +88,12 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
         next.properties.className = [...classesOf(next), 'relative']
         next.children.push(...pre.children.filter(child => child !== code))
       }
-      siblings[siblings.indexOf(frame)] = element('div', { className: ['vorn-code-container', 'relative', 'my-2'] }, buildCodeCollapsedBar(block.language, block.isCollapsed, block.meta), next)
+      siblings[siblings.indexOf(frame)] = element(
+        'div',
+        { className: ['vorn-code-container', 'relative', 'my-2'] },
+        buildCodeCollapsedBar(block.language, block.isCollapsed, block.meta),
+        next,
+      )
     }
   }
 }

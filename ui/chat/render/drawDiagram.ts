@@ -11,11 +11,26 @@ const settings: MermaidConfig = {
   securityLevel: 'strict',
   suppressErrorRendering: true,
   // A diagram's text may not bring styles of its own: they would reach beyond it.
-  secure: ['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'maxEdges', 'suppressErrorRendering', 'themeCSS', 'themeVariables', 'fontFamily', 'altFontFamily', 'dompurifyConfig'],
+  secure: [
+    'secure',
+    'securityLevel',
+    'startOnLoad',
+    'maxTextSize',
+    'maxEdges',
+    'suppressErrorRendering',
+    'themeCSS',
+    'themeVariables',
+    'fontFamily',
+    'altFontFamily',
+    'dompurifyConfig',
+  ],
 }
 
 /** All that drawings are made of. Pictures are not among them: they would be fetched from anywhere. */
-const SHAPES = new Set('svg g path rect circle ellipse line polyline polygon text tspan title desc defs marker clipPath linearGradient radialGradient stop pattern a animate animateTransform animateMotion'.split(' '))
+const SHAPES = new Set(
+  'svg g path rect circle ellipse line polyline polygon text tspan title desc defs marker clipPath linearGradient radialGradient stop pattern a animate animateTransform animateMotion'
+    .split(' '),
+)
 
 /** Styles that would fetch something. With a backslash they can be written in many ways. */
 const FETCHED = /\\|(?:url|src|image(?:-set)?)\((?!["']?#)/i

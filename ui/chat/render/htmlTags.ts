@@ -23,7 +23,9 @@ const SELF_ENDING = ['colgroup', 'dd', 'dt', 'li', 'p', 'tbody', 'td', 'tfoot', 
 /** Parts of a drawing. Elsewhere, files for translators mark pieces of a sentence so. */
 const DRAWN_TAGS = ['g', 'path']
 
-const hasBareWords = (attributes: string) => attributes.replace(VALUE, ' ').match(/[^\s/]+/g)?.some(word => !BARE_ATTRIBUTES.includes(word.toLowerCase())) === true
+function hasBareWords(attributes: string) {
+  return attributes.replace(VALUE, ' ').match(/[^\s/]+/g)?.some(word => !BARE_ATTRIBUTES.includes(word.toLowerCase())) === true
+}
 
 /** The places of tags that somebody only wrote about: "if a<b and c>d", "an <img> tag", "a <p> that nothing ends". */
 function findMentionedTags(pieces: readonly { value: string }[], isGrowing: boolean): Set<number>[] {

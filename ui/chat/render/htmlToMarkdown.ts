@@ -230,7 +230,8 @@ function cellLinesStep() {
 type Write = NonNullable<NonNullable<WritingOptions['handlers']>['listItem']>
 
 /** The writer adds an item's place to the first number; a copy has the place -1. */
-const numberedItem: Write = (node: ListItem & { number: number }, parent, state, info) => state.handlers.listItem({ ...node, type: 'listItem' }, { ...parent as List, start: node.number + 1 }, state, info)
+const numberedItem: Write = (node: ListItem & { number: number }, parent, state, info) =>
+  state.handlers.listItem({ ...node, type: 'listItem' }, { ...parent as List, start: node.number + 1 }, state, info)
 
 // Without the extensions a table or a formula in an edited message could not be written, and so not saved.
 const converter = unified()
@@ -273,5 +274,9 @@ function withoutNeedlessMarks(markdown: string): string {
 }
 
 export function convertHtmlToMarkdown(html: string): string {
-  return changeOutsideCode(String(converter.processSync(html)), text => withoutNeedlessMarks(writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---'))).replaceAll(BACKSLASH, '\\')
+  return changeOutsideCode(
+    String(converter.processSync(html)),
+    text => withoutNeedlessMarks(writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---')),
+  )
+    .replaceAll(BACKSLASH, '\\')
 }

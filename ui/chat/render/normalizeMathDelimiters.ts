@@ -15,7 +15,10 @@ const PRICES = /\d[^$\\<=>]*[\s(][A-Z]{1,3}\$[ \u00A0]\d/
 /** "$\sim$5 nm", "$<$5": no price begins so. */
 const SIGN = /\$(?:\\[^\s$]+|[<>=+-])\$/
 /** No space inside at its ends, and behind the formula neither a name nor, except after a `SIGN`, a digit: "$5 and $10" are prices, "${done}/${all}" are variables. */
-const INLINE_FORMULA = new RegExp(String.raw`(?<!\$[A-Z]{1,3}:)\$(?!\s|${CELLS.source}|${PRICES.source})(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?!\$|(?<!${SIGN.source})\d|\{(?!\}))`, 'y')
+const INLINE_FORMULA = new RegExp(
+  String.raw`(?<!\$[A-Z]{1,3}:)\$(?!\s|${CELLS.source}|${PRICES.source})(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?!\$|(?<!${SIGN.source})\d|\{(?!\}))`,
+  'y',
+)
 /** Behind an amount: "100$/month", "10 $/h", "10 $, or 20$". "10$^\circ$" and "10 $x$" are formulas. */
 const PRICE_END = /(?<=\d)\$(?![\\^_])|(?<=\d[ \u00A0])\$(?=\/\p{L}+[\s.,;)]|[.,;:)]\s)/uy
 

@@ -41,7 +41,9 @@ function createRenderingWorker(maxTime: number) {
     const done = running
     running = []
     work()
-    data.forEach((answer, index) => 'error' in answer ? done[index]!.answer.reject(new Error(answer.error)) : done[index]!.answer.resolve(answer.result as never))
+    data.forEach((answer, index) =>
+      'error' in answer ? done[index]!.answer.reject(new Error(answer.error)) : done[index]!.answer.resolve(answer.result as never),
+    )
   }
 
   function onTooLong(): void {

@@ -32,7 +32,9 @@ function processorFor(modules: readonly string[], isPrompt: boolean) {
   return processor
 }
 
-const isTooDense = (text: string) => text.length > MAX_SIGNS && text.replace(FENCED, '').split(/\n\s*\n/).some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
+function isTooDense(text: string) {
+  return text.length > MAX_SIGNS && text.replace(FENCED, '').split(/\n\s*\n/).some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
+}
 
 /** Markdown takes the line behind an aside for markup, up to the next empty one. An aside within another stays a part of it. */
 function separateAsides(text: string): string {

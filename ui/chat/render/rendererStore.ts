@@ -18,7 +18,11 @@ import { RENDERING_TEXTS, setRenderingTexts } from './renderingTexts.ts'
 import './renderedMarkdown.css'
 
 /** Placeholders stay: the renderer fills them. */
-const readTexts = () => Object.fromEntries(RENDERING_TEXTS.map(name => [name, t(`rendering.${name}`, { language: '{language}', number: '{number}', host: '{host}' })])) as RenderingTexts
+function readTexts() {
+  return Object.fromEntries(
+    RENDERING_TEXTS.map(name => [name, t(`rendering.${name}`, { language: '{language}', number: '{number}', host: '{host}' })]),
+  ) as RenderingTexts
+}
 
 /** Broken diagrams are reported once: a conversation is shown again and again. */
 const reported = new Set<string>()
@@ -69,7 +73,10 @@ export const useRendererStore = defineStore('rendererStore', () => {
   }
 
   /** Labels are measured before they stand on the page, so "inherit" would not do. */
-  const diagramLook = () => ({ isDark: appearance.activeThemeColor === 'dark', fontFamily: typeof document === 'undefined' ? undefined : getComputedStyle(document.body).fontFamily })
+  const diagramLook = () => ({
+    isDark: appearance.activeThemeColor === 'dark',
+    fontFamily: typeof document === 'undefined' ? undefined : getComputedStyle(document.body).fontFamily,
+  })
 
   const render = async (request: MarkdownRequest): Promise<string> => withoutPiledSigns(await renderWhole(request))
 
@@ -134,7 +141,10 @@ export const useRendererStore = defineStore('rendererStore', () => {
       }
     }
     const content = element('div', { dataCodeContent: 'true' }, code)
-    return { html: toHtml(element('pre', { className: ['shiki'] }, element('code', { className: lang ? [`language-${lang}`] : [] }, content))), isFallback: true }
+    return {
+      html: toHtml(element('pre', { className: ['shiki'] }, element('code', { className: lang ? [`language-${lang}`] : [] }, content))),
+      isFallback: true,
+    }
   }
 
   return { init, renderMarkdownAsHtml, renderMarkdownAsHtmlWithSources, renderHtmlAsMarkdown, highlightCodeBlockHtml }

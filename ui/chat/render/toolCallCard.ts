@@ -36,7 +36,8 @@ export function buildToolCallCard(attributes: Attributes): { label: string, card
   const feature = attributes.get('data-tool-feature')
   const input = readRecord(attributes.get('data-tool-input'), 'Invalid input JSON format') ?? {}
   const output = readRecord(attributes.get('data-tool-output'), 'Invalid output JSON format')
-  const outputFields = output && ('text' in output ? [buildField(String(output.type ?? ''), output.text)] : Object.entries(output).map(([name, value]) => buildField(name, value)))
+  const outputFields = output
+    && ('text' in output ? [buildField(String(output.type ?? ''), output.text)] : Object.entries(output).map(([name, value]) => buildField(name, value)))
 
   const card = element(
     'div',

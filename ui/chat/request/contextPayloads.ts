@@ -11,7 +11,10 @@ interface SearchReply {
 }
 
 /** What a web search brought for a turn, as text for the model. Why one failed is told once, in the reply to its prompt. */
-export async function makeRTDSourcesPayload(rtdId: string | null | undefined, { isAnswered = false, numbers = new Map() }: SearchReply = {}): Promise<string | undefined> {
+export async function makeRTDSourcesPayload(
+  rtdId: string | null | undefined,
+  { isAnswered = false, numbers = new Map() }: SearchReply = {},
+): Promise<string | undefined> {
   if (!rtdId)
     return undefined
   const found = await storedSearches.getRTDById(rtdId)
@@ -36,13 +39,23 @@ export async function makeRTDSourcesPayload(rtdId: string | null | undefined, { 
   if (sources.length === 0)
     return undefined
   let last = Math.max(0, ...numbers.values())
-  return buildRTDContextPrompt(sources.map(({ id, title, snippet }) => `## SOURCE ${numbers.get(id) ?? ++last}:\n${snippet?.trim() ? snippet : title ?? ''}`).join('\n\n'))
+  return buildRTDContextPrompt(
+    sources.map(({ id, title, snippet }) => `## SOURCE ${numbers.get(id) ?? ++last}:\n${snippet?.trim() ? snippet : title ?? ''}`).join('\n\n'),
+  )
 }
 
 /** Facts of a document that tell a model nothing. */
 const LEFT_OUT = new Set(['fileType', 'mimeType', 'fileSize', 'storagePath', 'opfsPath', 'sourceFolder', 'tokenBudget', 'chatSplitsOrderHash'])
 
-interface StoredChunk { knowledgeStackId?: string, knowledgeStackName?: string, stackName?: string, chunkText?: string, text?: string, similarity?: number, metadata?: { itemId?: string } }
+interface StoredChunk {
+  knowledgeStackId?: string
+  knowledgeStackName?: string
+  stackName?: string
+  chunkText?: string
+  text?: string
+  similarity?: number
+  metadata?: { itemId?: string }
+}
 
 function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity, metadata }: StoredChunk): string {
   const attributes = [

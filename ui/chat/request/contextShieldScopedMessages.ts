@@ -15,7 +15,21 @@ import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contex
 import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
 
-interface LineageMessages extends Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'combinedEnvVars' | 'attachmentsContext' | 'knowledgeStacksContext' | 'streamingNode' | 'responseBag'> {
+interface LineageMessages
+  extends
+  Pick<
+    ExtraContext,
+    | 'promptContext'
+    | 'crewContext'
+    | 'personaContext'
+    | 'personaFewShotPrompts'
+    | 'combinedEnvVars'
+    | 'attachmentsContext'
+    | 'knowledgeStacksContext'
+    | 'streamingNode'
+    | 'responseBag'
+  >
+{
   lineageMessageNodes: readonly MessageNode[]
   /** System texts that the collectors gathered, and pictures that go before what was said. */
   messages?: ModelMessage[]
@@ -34,10 +48,15 @@ async function userMessage(
   { attachments, drawings }: { attachments: AttachmentReference[], drawings: AttachmentReference[] },
   reply: MessageNode | undefined,
   once: (id: string | null | undefined) => string | undefined,
-  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed, numbers, together }: LineageMessages & { onlyScrubbed?: boolean, numbers: ReturnType<typeof numbersById>, together: AttachmentReference[] },
+  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed, numbers, together }: LineageMessages & {
+    onlyScrubbed?: boolean
+    numbers: ReturnType<typeof numbersById>
+    together: AttachmentReference[]
+  },
 ): Promise<UserModelMessage | undefined> {
   const attachmentsPath = attachmentsContext?.attachmentsPath
-  const readFiles = (files: AttachmentReference[], onlyPictures: boolean) => files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures, together }) : undefined
+  const readFiles = (files: AttachmentReference[], onlyPictures: boolean) =>
+    files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures, together }) : undefined
   const [attached, drawn, ...texts] = await Promise.all([
     // In dynamic mode the model reads all but pictures by tools.
     readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
@@ -47,7 +66,15 @@ async function userMessage(
     makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
-  const text = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)].filter(part => part?.trim()).join('\n\n')
+  const text = [
+    ...texts,
+    attached?.filePart,
+    attached?.webpagePart,
+    attached?.youTubeLinkPart,
+    substituteEnvVars(getMessageContentText(node.content), combinedEnvVars),
+  ]
+    .filter(part => part?.trim())
+    .join('\n\n')
   const images = [...drawn?.imageParts ?? [], ...attached?.imageParts ?? []]
   if (images.length > 0)
     return { role: USER_ROLE, content: [...images, { type: 'text', text }] }
@@ -61,7 +88,9 @@ const isAccepted = (part: MessagePart) => part.type !== 'text' || part.text.trim
 const UNKNOWN_RESULT = { type: 'error-text', value: 'The result is not known. The call may have taken effect.' }
 
 /** A vendor's own search also gives the text of each page encrypted. As a part of a tool's result no model can read that, but it is paid for. */
-const withoutEncryptedPages = (output: unknown): unknown => JSON.parse(JSON.stringify(output, (key, value: unknown) => key === 'encryptedContent' ? undefined : value))
+function withoutEncryptedPages(output: unknown): unknown {
+  return JSON.parse(JSON.stringify(output, (key, value: unknown) => key === 'encryptedContent' ? undefined : value))
+}
 
 /** The names that all vendors take. Some services call their own search otherwise, and small models invent tools. */
 const TOOL_NAME = /^[\w-]{1,64}$/
@@ -91,18 +120,38 @@ function assistantMessages(node: MessageNode, nextCallId?: () => string): ModelM
     if (call?.type !== 'tool-call')
       return [reply]
     const { output = UNKNOWN_RESULT, providerExecuted } = calls.get(call.toolCallId)!
-    const result: ToolModelMessage = { role: 'tool', content: [{ type: 'tool-result', toolCallId: call.toolCallId, toolName: call.toolName, output: toToolResultOutput(providerExecuted ? withoutEncryptedPages(output) : output) }] }
+    const result: ToolModelMessage = {
+      role: 'tool',
+      content: [{
+        type: 'tool-result',
+        toolCallId: call.toolCallId,
+        toolName: call.toolName,
+        output: toToolResultOutput(providerExecuted ? withoutEncryptedPages(output) : output),
+      }],
+    }
     return [reply, result]
   })
 }
 
 function fewShotMessages({ personaFewShotPrompts = [], combinedEnvVars = [] }: LineageMessages): ModelMessage[] {
-  return personaFewShotPrompts.map(({ type, text }) => ({ role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE, content: substituteEnvVars(text, combinedEnvVars) }))
+  return personaFewShotPrompts.map(({ type, text }) => ({
+    role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE,
+    content: substituteEnvVars(text, combinedEnvVars),
+  }))
 }
 
 /** Turns a lineage into what the model is sent: one system message at most, then the conversation from the last context shield on. */
 export async function contextShieldScopedMessages(request: LineageMessages) {
-  const { lineageMessageNodes, promptContext, combinedEnvVars = [], messages = [], personaContext, personaFewShotPrompts, contextMessageWindowCount, streamingNode } = request
+  const {
+    lineageMessageNodes,
+    promptContext,
+    combinedEnvVars = [],
+    messages = [],
+    personaContext,
+    personaFewShotPrompts,
+    contextMessageWindowCount,
+    streamingNode,
+  } = request
   const { nodes, leastCount, inflectionNode } = selectScopedNodes(request)
   const scopedMessageNodes = limitScopedMessageNodes(nodes.toReversed(), contextMessageWindowCount && Math.max(contextMessageWindowCount, leastCount))
   // Examples that stand in the conversation are sent as a part of it, until a shield or the limit has cut some off.
@@ -148,7 +197,12 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
       return assistantMessages(node, !asked || isSameModel(node.modelInfo, asked) ? undefined : nextCallId)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
-    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, { ...request, onlyScrubbed, numbers, together })
+    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, {
+      ...request,
+      onlyScrubbed,
+      numbers,
+      together,
+    })
     return message ? [message] : []
   }))
   return {

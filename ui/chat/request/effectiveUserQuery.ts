@@ -13,7 +13,9 @@ export function buildCrewContinuationPrompt(name = 'Assigned Persona'): string {
 const isContinuationPrompt = (text: string) => text.startsWith('Respond as "') && text.includes(CREW_GOES_ON)
 
 /** The question that a search should answer: never the prompt that a crew writes to itself. */
-export function resolveEffectiveUserQuery<N extends LineageNode>({ lineageMessageNodes, requestedQuery: requested }: { lineageMessageNodes: N[], requestedQuery?: string }) {
+export function resolveEffectiveUserQuery<N extends LineageNode>(
+  { lineageMessageNodes, requestedQuery: requested }: { lineageMessageNodes: N[], requestedQuery?: string },
+) {
   const userNodes = Array.isArray(lineageMessageNodes) ? lineageMessageNodes.filter(({ role }) => role === 'user') : []
   const textOf = (node?: N) => flattenMessageContentToText(node?.content).trim()
   const lastUserNode = userNodes.at(-1)

@@ -23,14 +23,22 @@ export function effectiveMessageLimit(requested: number | undefined, model: numb
 
 export async function middlewareStreamingMessagesCollector(context: MiddlewareContext): Promise<MiddlewareContext> {
   const { extraContext, lineageMessageNodes, messages: collected } = context
-  const { contextMessageWindowCount: requested = isAskedWithStickyPrompt(lineageMessageNodes) ? 1 : undefined, modelContextMessageWindowCount: model } = extraContext
+  const { contextMessageWindowCount: requested = isAskedWithStickyPrompt(lineageMessageNodes) ? 1 : undefined, modelContextMessageWindowCount: model }
+    = extraContext
   const limit = effectiveMessageLimit(requested, model)
   if (limit === undefined)
     logDebug('middlewareStreamingMessagesCollector: context message limit inactive', { requested, model })
   else
     logDebug('middlewareStreamingMessagesCollector: resolved context message limit', { requested, model, effective: limit })
   const showsDrawings = extraContext.splitLanguageModelInfoMetadata?.languageModel?.metadata?.purpose?.image
-  const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({ ...extraContext, lineageMessageNodes, messages: collected, contextMessageWindowCount: limit, showsDrawings, signal: context.signal })
+  const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({
+    ...extraContext,
+    lineageMessageNodes,
+    messages: collected,
+    contextMessageWindowCount: limit,
+    showsDrawings,
+    signal: context.signal,
+  })
   return {
     ...context,
     messages,

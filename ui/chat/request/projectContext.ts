@@ -24,7 +24,11 @@ export function middlewareStreamingMetaCollector(context: MiddlewareContext): Mi
     projectDescription: conversationLineage.at(-1)?.description,
     projectLineageNames,
   }
-  logDebug('middlewareStreamingMetaCollector: following info from lineage are available for context. Project Name: %s Project Description: %s', collected.projectName, collected.projectDescription)
+  logDebug(
+    'middlewareStreamingMetaCollector: following info from lineage are available for context. Project Name: %s Project Description: %s',
+    collected.projectName,
+    collected.projectDescription,
+  )
   return { ...context, extraContext: { ...extraContext, projectContext: { ...collected, ...extraContext.projectContext } } }
 }
 
@@ -58,10 +62,14 @@ export function withMemoryDetails(messages: ModelMessage[], detailsById: Record<
   return messages.map(message => message.role === 'system' ? { ...message, content: message.content.replace(toolLine!, () => details) } : message)
 }
 
-async function buildProjectAttachmentsContext({ projectAttachments, attachmentsPath }: ProjectContext, signal?: AbortSignal): Promise<{ lines: string[], pictures: ImagePart[] }> {
+async function buildProjectAttachmentsContext(
+  { projectAttachments, attachmentsPath }: ProjectContext,
+  signal?: AbortSignal,
+): Promise<{ lines: string[], pictures: ImagePart[] }> {
   if (!projectAttachments?.length || !attachmentsPath)
     return { lines: [], pictures: [] }
-  const { filePart, webpagePart, youTubeLinkPart, imageParts: pictures = [] } = await answerOf('buildAttachmentPromptParts')?.(projectAttachments, attachmentsPath, signal) ?? {}
+  const { filePart, webpagePart, youTubeLinkPart, imageParts: pictures = [] }
+    = await answerOf('buildAttachmentPromptParts')?.(projectAttachments, attachmentsPath, signal) ?? {}
   const parts = [filePart, webpagePart, youTubeLinkPart].filter(part => part !== undefined)
   return { lines: parts.length > 0 ? [ATTACHMENT_INSTRUCTIONS, '<PROJECT_ATTACHMENTS>', ...parts, '</PROJECT_ATTACHMENTS>'] : [], pictures }
 }
@@ -70,7 +78,12 @@ function projectLines(project: ProjectContext, attachmentLines: string[]): strin
   const { instructions, projectName, projectDescription, projectLineageNames = [] } = project
   if (!project.includeProjectContext)
     return attachmentLines
-  logDebug('middlewareStreamingProjectAttachmentsCollector: following info from lineage will be used for context. Project Name: %s Project Description: %s Instructions: ', projectName, projectDescription, instructions)
+  logDebug(
+    'middlewareStreamingProjectAttachmentsCollector: following info from lineage will be used for context. Project Name: %s Project Description: %s Instructions: ',
+    projectName,
+    projectDescription,
+    instructions,
+  )
   return [
     ...instructions ? [instructions] : [],
     '<PROJECT_CONTEXT>',

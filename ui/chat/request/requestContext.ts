@@ -11,7 +11,12 @@ import type { MessageNode } from '../tree/messageNode.ts'
 /** What was found for a reply while its request was gathered, or later by a tool that the model called. */
 export interface ResponseBag {
   rtd?: { status?: string, rtdId?: string, errorMessage?: string }
-  knowledgeStacks?: { knowledgeStackIds?: string[], chunksRetrieved?: number, knowledgeStackChunksId?: string, structuredQueryMetadata?: Record<string, unknown> }
+  knowledgeStacks?: {
+    knowledgeStackIds?: string[]
+    chunksRetrieved?: number
+    knowledgeStackChunksId?: string
+    structuredQueryMetadata?: Record<string, unknown>
+  }
   liveContexts?: { liveContextResultsIds?: string[] }
   tools?: { sessionId?: string, featuresUsed?: UsedTool[] }
   /** Pictures and videos that a tool has read for the model. They hang under the reply. */
@@ -55,7 +60,12 @@ export interface ExtraContext {
   toolsContext?: { toolsetsInfo?: ToolsetsInfo | null, tools?: Record<string, Tool> }
   liveContextsContext?: { liveContextsInfo?: LiveContextsInfo | null, liveContextsInfoIds?: string[] }
   knowledgeStacksContext?: { knowledgeStacksInfo?: KnowledgeStacksInfo | null, modelInfo?: ModelInfo }
-  attachmentsContext?: { attachments?: AttachmentReference[], attachmentsPath?: string, mode?: 'push' | 'pull' | 'dynamic', dynamicSelection?: DynamicAttachmentSelection }
+  attachmentsContext?: {
+    attachments?: AttachmentReference[]
+    attachmentsPath?: string
+    mode?: 'push' | 'pull' | 'dynamic'
+    dynamicSelection?: DynamicAttachmentSelection
+  }
   userPersonaContext?: UserPersonaContext
   /** Memory id to its text. */
   userPersonaDetailsById?: Record<string, string>

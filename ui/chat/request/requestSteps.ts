@@ -22,7 +22,12 @@ declare module '#ui/core/room.ts' {
   }
   interface Answers {
     /** The selected attachments as texts and pictures. */
-    buildAttachmentPromptParts: (attachments: AttachmentReference[], attachmentsPath: string, signal?: AbortSignal, options?: { onlyPictures: boolean, /** All attachments of the request. */ together?: AttachmentReference[] }) => Promise<AttachmentPromptParts>
+    buildAttachmentPromptParts: (
+      attachments: AttachmentReference[],
+      attachmentsPath: string,
+      signal?: AbortSignal,
+      options?: { onlyPictures: boolean, /** All attachments of the request. */ together?: AttachmentReference[] },
+    ) => Promise<AttachmentPromptParts>
     /** How chosen knowledge stacks are searched in the end. */
     findStackSettings: (chosen: KnowledgeStacksInfo) => Promise<KnowledgeStacksInfo>
   }

@@ -5,7 +5,9 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { isUserPrompt } from '../tree/messageNode.ts'
 
 /** Whether a message is hidden from other replies. */
-export const isIsolated = ({ visibility }: Pick<MessageNode, 'visibility'>): boolean => visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
+export function isIsolated({ visibility }: Pick<MessageNode, 'visibility'>): boolean {
+  return visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
+}
 
 /** The latest message with a context shield: the shield's summary stands for all messages up to there. */
 function findInflectionNode(lineage: readonly MessageNode[], turn: readonly MessageNode[]): MessageNode | undefined {
@@ -14,7 +16,9 @@ function findInflectionNode(lineage: readonly MessageNode[], turn: readonly Mess
 }
 
 /** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. `leastCount` reaches back to what the user has asked. */
-export function selectScopedNodes({ lineageMessageNodes, crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'crewContext' | 'personaContext'>) {
+export function selectScopedNodes(
+  { lineageMessageNodes, crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'crewContext' | 'personaContext'>,
+) {
   const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
   // The question to be answered, and its reply when that is continued.
   const turn = lineage.slice(lineage.at(-1)?.role === ASSISTANT_ROLE && lineage.at(-2)?.role === USER_ROLE ? -2 : -1)
@@ -42,7 +46,8 @@ export function selectScopedNodes({ lineageMessageNodes, crewContext, personaCon
   // The prompt to the first persona of a crew repeats the user's own words, which stand right before it.
   const [question] = turn
   const previous = nodes.at(-turn.length - 1)
-  const repeats = question?.extras?.hiddenFromCrewContext && previous?.role === USER_ROLE && getMessageContentText(previous.content) === getMessageContentText(question.content)
+  const repeats = question?.extras?.hiddenFromCrewContext && previous?.role === USER_ROLE
+    && getMessageContentText(previous.content) === getMessageContentText(question.content)
   const kept = repeats ? nodes.filter(node => node !== previous) : nodes
   const isFollowUp = question?.extras?.hiddenFromCrewContext && !repeats
   const asked = isFollowUp ? kept.findLast(isUserPrompt) : undefined

@@ -86,7 +86,9 @@ function keepLatestOnly(system: ModelMessage | undefined, last: ModelMessage, bu
 
 interface Cutting { messages: readonly ModelMessage[], budget: number, preserveRecentMessages: number }
 
-const splitSystem = (messages: readonly ModelMessage[]) => messages[0]?.role === 'system' ? { system: messages[0], others: messages.slice(1) } : { others: messages }
+function splitSystem(messages: readonly ModelMessage[]) {
+  return messages[0]?.role === 'system' ? { system: messages[0], others: messages.slice(1) } : { others: messages }
+}
 
 function truncateMiddle({ messages, budget, preserveRecentMessages }: Cutting): ModelMessage[] {
   const { system, others } = splitSystem(messages)
@@ -114,7 +116,12 @@ function truncateOld({ messages, budget }: Cutting): ModelMessage[] {
 
 /** A tool's result without its call, and a call without its result, are refused by most servers. */
 function dropHalfToolCalls(messages: ModelMessage[]): ModelMessage[] {
-  const idsOf = (type: string) => new Set(messages.flatMap(({ content }) => Array.isArray(content) ? content.flatMap(part => part.type === type && 'toolCallId' in part ? [part.toolCallId] : []) : []))
+  const idsOf = (type: string) =>
+    new Set(
+      messages.flatMap(({ content }) =>
+        Array.isArray(content) ? content.flatMap(part => part.type === type && 'toolCallId' in part ? [part.toolCallId] : []) : [],
+      ),
+    )
   const [calls, results] = [idsOf('tool-call'), idsOf('tool-result')]
   return messages.flatMap((message) => {
     if (!Array.isArray(message.content))
@@ -125,7 +132,10 @@ function dropHalfToolCalls(messages: ModelMessage[]): ModelMessage[] {
 }
 
 /** Brings a conversation down to a number of tokens, judged by its length. */
-export function truncateConversation(messages: ModelMessage[], { strategy, maxTokensToKeep, preserveRecentMessages = 2 }: { strategy: TruncationStrategy, maxTokensToKeep: number, preserveRecentMessages?: number }) {
+export function truncateConversation(
+  messages: ModelMessage[],
+  { strategy, maxTokensToKeep, preserveRecentMessages = 2 }: { strategy: TruncationStrategy, maxTokensToKeep: number, preserveRecentMessages?: number },
+) {
   const originalTokenCount = estimateTokens(messages)
   if (strategy === 'none' || originalTokenCount <= maxTokensToKeep || messages.length === 0)
     return { messages, originalTokenCount, truncatedTokenCount: originalTokenCount, wasTruncated: false, strategy }

@@ -82,7 +82,8 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
     return triedDrawn.get(key)!
   }
 
-  const mayMark = (message: Element, id: string, retry: () => void) => !tried || (messages().some(message => message.id === id && textOf(toRaw(message)) === tried!.get(id)) && isDrawnTried(message, retry))
+  const mayMark = (message: Element, id: string, retry: () => void) =>
+    !tried || (messages().some(message => message.id === id && textOf(toRaw(message)) === tried!.get(id)) && isDrawnTried(message, retry))
   const { highlight, markAgain, clear } = useMatchMarks(current, pattern, mayMark)
 
   async function count(isNewSearch: boolean): Promise<void> {
@@ -140,7 +141,10 @@ export function useChatSearch(messages: () => readonly MessageNode[]) {
   // `typed` alone does not tell an expression that does not compile from an empty query.
   watch([query, typed], () => search(true))
   // A reply grows many times a second, also while an expression is tried for the first time.
-  watchDebounced(() => [options.regex && pattern.value, ...messages().map(({ content }) => content)], () => pattern.value && search(false), { debounce: 200, maxWait: 1000 })
+  watchDebounced(() => [options.regex && pattern.value, ...messages().map(({ content }) => content)], () => pattern.value && search(false), {
+    debounce: 200,
+    maxWait: 1000,
+  })
   onScopeDispose(() => {
     isClosed = true
     texts.clear()

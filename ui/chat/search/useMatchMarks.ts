@@ -17,7 +17,11 @@ export interface Match {
 }
 
 /** Marks the current match on the screen and keeps it in view. `mayMark` tells whether the expression may run on a drawn message, or calls `retry` once that is known. */
-export function useMatchMarks(current: Readonly<Ref<Match | undefined>>, pattern: Readonly<Ref<RegExp | undefined>>, mayMark: (message: Element, id: string, retry: () => void) => boolean) {
+export function useMatchMarks(
+  current: Readonly<Ref<Match | undefined>>,
+  pattern: Readonly<Ref<RegExp | undefined>>,
+  mayMark: (message: Element, id: string, retry: () => void) => boolean,
+) {
   let highlightedId: string | undefined
   /** All marks of the current match: it may have several. */
   let marks: readonly Element[] = []

@@ -14,7 +14,11 @@ interface ModelRequest extends MessageStreamingOptions<ReplyContext> {
 const refusesTools = (error: ModelCallError | undefined) => error?.statusCode !== undefined && /\btools?\b/i.test(error.message)
 
 /** Many local models refuse every request that names a tool. If only the user's memories need one, the model is asked again with the memories in the text. */
-export async function askModel({ start }: ReturnType<typeof useMessageStreaming<ReplyContext>>, messages: ModelMessage[], { keepTurn, ...request }: ModelRequest): Promise<void> {
+export async function askModel(
+  { start }: ReturnType<typeof useMessageStreaming<ReplyContext>>,
+  messages: ModelMessage[],
+  { keepTurn, ...request }: ModelRequest,
+): Promise<void> {
   const { extras: { toolsContext, userPersonaDetailsById = {} }, onGenerate } = request
   const canDoWithout = Object.keys(toolsContext?.tools ?? {}).join() === USER_PERSONA_MEMORY_TOOL
   let release: (() => unknown) | undefined

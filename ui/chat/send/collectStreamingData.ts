@@ -49,7 +49,9 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const attachmentsPath = fullWorkspaceAttachmentsPath(slug)
 
   // A persona's automatic comment is no prompt of the user's: the pinned prompt stays out of it.
-  const stickyText = !isComment(extras) && useSplitSync(splitId).isStickyPromptPinned.value ? useStickyPromptStore().stickyPromptPayload?.payload.prompt : undefined
+  const stickyText = !isComment(extras) && useSplitSync(splitId).isStickyPromptPinned.value
+    ? useStickyPromptStore().stickyPromptPayload?.payload.prompt
+    : undefined
 
   const choices = useSplitChoices(splitId)
   await choices.untilLoaded()
@@ -75,7 +77,9 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
     knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
   } as KnowledgeStacksInfo
 
-  const dynamicSelection = mergeDynamicSelections({ additiveSelections: [selectionOfSplit(split, options.currentProjectDynamicSelection), extras.attachmentsContext?.dynamicSelection] })
+  const dynamicSelection = mergeDynamicSelections({
+    additiveSelections: [selectionOfSplit(split, options.currentProjectDynamicSelection), extras.attachmentsContext?.dynamicSelection],
+  })
   const isDynamic = hasDynamicSelection(dynamicSelection)
 
   const rtdInfo = copyRecord(extras.rtdContext?.rtdInfo ?? chosen.rtdInfo)
@@ -103,12 +107,21 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
       },
       toolsContext: {
         toolsetsInfo: { toolsetIds },
-        tools: { ...extras.toolsContext?.tools, ...userPersona && Object.keys(userPersona.detailsById).length > 0 && { [USER_PERSONA_MEMORY_TOOL]: createUserPersonaMemoryTool(userPersona.detailsById) } },
+        tools: {
+          ...extras.toolsContext?.tools,
+          ...userPersona && Object.keys(userPersona.detailsById).length > 0
+          && { [USER_PERSONA_MEMORY_TOOL]: createUserPersonaMemoryTool(userPersona.detailsById) },
+        },
       },
       liveContextsContext: liveContextsInfo.liveContextIds.length > 0 || liveContextsInfo.mode ? { liveContextsInfo } : {},
       knowledgeStacksContext: { ...knowledgeStacksInfo.knowledgeStackIds.length > 0 && { knowledgeStacksInfo }, modelInfo: searchModel },
       // Files chosen in the composer may be meant for a later prompt: the caller passes those to be sent.
-      attachmentsContext: { attachments: copyRecord(extras.attachmentsContext?.attachments ?? []), attachmentsPath, mode: isDynamic ? 'dynamic' : 'push', ...isDynamic && { dynamicSelection } },
+      attachmentsContext: {
+        attachments: copyRecord(extras.attachmentsContext?.attachments ?? []),
+        attachmentsPath,
+        mode: isDynamic ? 'dynamic' : 'push',
+        ...isDynamic && { dynamicSelection },
+      },
       userPersonaContext: userPersona?.context ?? extras.userPersonaContext,
       userPersonaDetailsById: userPersona?.detailsById,
       combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),

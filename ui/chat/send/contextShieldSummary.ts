@@ -31,7 +31,10 @@ export function textToSummarize({ lineageMessageNodes, targetShieldMessageId }: 
 }
 
 /** Asks a model for the summary that stands in for the conversation before a context shield. */
-export async function generateContextShieldSummary({ modelInfo, abortSignal, ...lineage }: SummaryRequest, ids: { chatSplitId: string, conversationId: string }): Promise<Result<{ message: string, shortened?: ShortenedPrompt }>> {
+export async function generateContextShieldSummary(
+  { modelInfo, abortSignal, ...lineage }: SummaryRequest,
+  ids: { chatSplitId: string, conversationId: string },
+): Promise<Result<{ message: string, shortened?: ShortenedPrompt }>> {
   logInfo('Generating context shield summary using %o', modelInfo.id)
   const prompt: ModelMessage = { role: 'user', content: await buildContextSummaryShieldPrompt(textToSummarize(lineage)) }
   const answer = await useOneOffMessageStreaming(ids).streamOneOffMessage({ messages: [prompt], modelInfo, abortSignal })

@@ -83,7 +83,10 @@ async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, pr
 export async function generateConversationTitle(request: TitleRequest): Promise<boolean | undefined> {
   const end = endOf(request)
   try {
-    return await runJob({ name: t('conversation.naming'), isQuiet: true, leaving: 'stop', writesInto: [request.conversationId, request.chatSplitId] }, ({ signal }) => writeTitle(request, AbortSignal.any([signal, end.signal])))
+    return await runJob(
+      { name: t('conversation.naming'), isQuiet: true, leaving: 'stop', writesInto: [request.conversationId, request.chatSplitId] },
+      ({ signal }) => writeTitle(request, AbortSignal.any([signal, end.signal])),
+    )
   }
   catch (error) {
     logError('Failed to generate title', error)
@@ -115,7 +118,9 @@ function isProvisional(title: string, prompts: readonly string[]): boolean {
 /** Conversations that a model has named, is just naming, or could not name in several tries. */
 const named = new Set<string>()
 
-export const promptsOf = (root: MessageNode): string[] => [...walkTree(toRaw(root))].filter(({ role }) => role === USER_ROLE).map(({ content }) => getMessageContentText(content))
+export function promptsOf(root: MessageNode): string[] {
+  return [...walkTree(toRaw(root))].filter(({ role }) => role === USER_ROLE).map(({ content }) => getMessageContentText(content))
+}
 
 export interface NamingRequest extends Omit<TitleRequest, 'provisionalTitle' | 'modelInfo'> {
   /** All that the conversation may be called by until it has a name. */

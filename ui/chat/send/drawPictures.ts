@@ -33,7 +33,9 @@ export function wantsPicture({ parentUserNode, splitLanguageModelInfoMetadata }:
 }
 
 /** Has the model draw, starting from the pictures that are attached to the prompt. Nothing is looked up for it. Answers why it failed. */
-export async function drawPictures({ chatSplitId, conversationId, lineageMessageNodes, modelInfo, context, signal, onGenerate, keepLate }: PictureRequest): Promise<Error | undefined> {
+export async function drawPictures(
+  { chatSplitId, conversationId, lineageMessageNodes, modelInfo, context, signal, onGenerate, keepLate }: PictureRequest,
+): Promise<Error | undefined> {
   const [{ messages }, { useImageGeneration }] = await Promise.all([
     contextShieldScopedMessages({ ...context, lineageMessageNodes, signal }),
     import('#ui/models/images/useImageGeneration.ts'),
@@ -50,10 +52,12 @@ export async function drawPictures({ chatSplitId, conversationId, lineageMessage
     abortSignal: signal,
     extras: context,
     // A job of its own: the page must not open another workspace before.
-    takeLate: (late, giveUp) => void runJob({ name: t('mediaStudio.run.job', { title: beginningOf(prompt, 60) }), writesInto: [conversationId, chatSplitId] }, async ({ signal }) => {
-      signal.addEventListener('abort', giveUp)
-      await keepLate(await late)
-    }).catch(error => logError('A picture that came after a stop could not be taken in', error)),
+    takeLate: (late, giveUp) =>
+      void runJob({ name: t('mediaStudio.run.job', { title: beginningOf(prompt, 60) }), writesInto: [conversationId, chatSplitId] }, async ({ signal }) => {
+        signal.addEventListener('abort', giveUp)
+        await keepLate(await late)
+      })
+        .catch(error => logError('A picture that came after a stop could not be taken in', error)),
     onGenerate(update) {
       error = update.error
       onGenerate(update as ReplyUpdate)

@@ -87,7 +87,8 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       draft.value = document.value = undefined
   }
 
-  const findModelOf = ({ modelInfo }: MessageNode) => Result.from(async () => (await untilAborted(findChosenModel(modelInfo), split.stopSignal())).unwrap().modelInfo)
+  const findModelOf = ({ modelInfo }: MessageNode) =>
+    Result.from(async () => (await untilAborted(findChosenModel(modelInfo), split.stopSignal())).unwrap().modelInfo)
 
   async function goOn({ messageInAction, turnstileLifecycle }: Continuation): Promise<boolean> {
     const messageNode = messageInAction ?? split.leafNode
@@ -178,10 +179,12 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
 
   return {
     // A split has one reply at a time: a second click on any of these does nothing.
-    resendMessage: async (userMessage: MessageNode, lifecycle?: TurnstileLifecycle) => await split.whileFree(() => answerAgain(userMessage, lifecycle)) ?? false,
+    resendMessage: async (userMessage: MessageNode, lifecycle?: TurnstileLifecycle) =>
+      await split.whileFree(() => answerAgain(userMessage, lifecycle)) ?? false,
     continueGeneration: async (continuation: Continuation = {}) => await split.whileFree(() => goOn(continuation)) ?? false,
     /** The edited prompt stands beside the old one and is answered anew. */
-    saveUserMessageAsBranch: async (edit: Edit): Promise<Result<EditedPrompt>> => await split.whileFree(() => branchOff(edit)) ?? failure(t('message.replyInProgress')),
+    saveUserMessageAsBranch: async (edit: Edit): Promise<Result<EditedPrompt>> =>
+      await split.whileFree(() => branchOff(edit)) ?? failure(t('message.replyInProgress')),
     async saveAssistantMessageAsBranch(edit: Edit): Promise<Result<{ messageId: string }>> {
       // The split's tree is needed to the end, also when the user opens another conversation at once.
       const release = split.hold()

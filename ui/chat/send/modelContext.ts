@@ -49,5 +49,9 @@ function keepsToItself({ crewContext, personaContext }: ExtraContext, isSetTo = 
 }
 
 /** Isolated prompts and replies stay out of the context of others. */
-export const visibilityOfUserMessage = (extras: ExtraContext): MessageVisibility => keepsToItself(extras, extras.personaContext?.hideAndIsolateSystemPrompt) ? 'isolatedContextHidden' : null
-export const visibilityOfReply = (extras: ExtraContext): MessageVisibility => keepsToItself(extras, extras.personaContext?.isolateResponse) ? 'isolatedContext' : null
+export function visibilityOfUserMessage(extras: ExtraContext): MessageVisibility {
+  return keepsToItself(extras, extras.personaContext?.hideAndIsolateSystemPrompt) ? 'isolatedContextHidden' : null
+}
+export function visibilityOfReply(extras: ExtraContext): MessageVisibility {
+  return keepsToItself(extras, extras.personaContext?.isolateResponse) ? 'isolatedContext' : null
+}

@@ -9,7 +9,9 @@ export function reasonOfEnd({ status, endReason }: MessageExtras = {}): string {
 }
 
 /** Whether a reply never came to its end. A whole reply may have been cut off when it was continued. */
-export const isFragment = ({ isStreaming, status, endReason, wasWhole }: MessageExtras = {}): boolean => !isStreaming && !wasWhole && (status === 'aborted' || status === 'error' || endReason === 'empty')
+export function isFragment({ isStreaming, status, endReason, wasWhole }: MessageExtras = {}): boolean {
+  return !isStreaming && !wasWhole && (status === 'aborted' || status === 'error' || endReason === 'empty')
+}
 
 /** Says that a model has read only a part of the conversation. */
 export function textOfShortened({ promptTokens, contextSize }: ShortenedPrompt): string {

@@ -36,7 +36,9 @@ interface ReplyRun {
 
 interface SplitIds { chatSplitId: string, conversationId: string }
 
-const mergedParams = ({ advancedModelParams, modelParams, providerOptions }: ModelInfo) => copyRecord({ ...advancedModelParams, ...modelParams, ...providerOptions })
+function mergedParams({ advancedModelParams, modelParams, providerOptions }: ModelInfo) {
+  return copyRecord({ ...advancedModelParams, ...modelParams, ...providerOptions })
+}
 
 /** The projects above a conversation, from the root down. */
 function projectsAbove(conversationId: string) {
@@ -59,7 +61,10 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
       cleanupSplitState(ids)
   }
 
-  async function answer({ answeredNodeId, context, modelInfo, doContinue, previousMetrics, callExtras }: ReplyRun, signal: AbortSignal): Promise<Result<ReplyContext>> {
+  async function answer(
+    { answeredNodeId, context, modelInfo, doContinue, previousMetrics, callExtras }: ReplyRun,
+    signal: AbortSignal,
+  ): Promise<Result<ReplyContext>> {
     const responseBag: ResponseBag = { ...context.responseBag }
     const writer = createReplyWriter({ ...ids, node: context.streamingNode, found: responseBag, modelParams: mergedParams(modelInfo), previousMetrics })
     /** The split is free as soon as the model is done; the row may follow. */
@@ -72,7 +77,15 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
     let error: Error | undefined
     try {
       if (!doContinue && wantsPicture(context)) {
-        error = await drawPictures({ ...ids, lineageMessageNodes, modelInfo: copyRecord(modelInfo), context, signal, onGenerate: writer.record, keepLate: writer.addMedia })
+        error = await drawPictures({
+          ...ids,
+          lineageMessageNodes,
+          modelInfo: copyRecord(modelInfo),
+          context,
+          signal,
+          onGenerate: writer.record,
+          keepLate: writer.addMedia,
+        })
       }
       else {
         const { messages, extraContext } = await runRequestMiddlewares({
@@ -90,7 +103,15 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
         extras = { ...context, ...extraContext, ...callExtras, responseBag }
         signal.throwIfAborted()
         signal.addEventListener('abort', stopModel, { once: true })
-        await askModel(streaming, messages, { modelInfo: copyRecord(modelInfo), extras, doContinue, onGenerate: writer.record, modelUsageSourceMetadata: ids, isPatient: true, keepTurn: holdUntilStreaming })
+        await askModel(streaming, messages, {
+          modelInfo: copyRecord(modelInfo),
+          extras,
+          doContinue,
+          onGenerate: writer.record,
+          modelUsageSourceMetadata: ids,
+          isPatient: true,
+          keepTurn: holdUntilStreaming,
+        })
         error = streaming.streamingMessage.value?.error
       }
       freeSplit()
@@ -120,10 +141,11 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
 
   return {
     /** Answers the context with everything that was gathered on the way. What has arrived is stored, also when the page has to go. */
-    run: (reply: ReplyRun): Promise<Result<ReplyContext>> => runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => Object.values(ids) }, ({ signal }) => {
-      latest = AbortSignal.any([signal, stopSignal()])
-      return answer(reply, latest)
-    }),
+    run: (reply: ReplyRun): Promise<Result<ReplyContext>> =>
+      runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => Object.values(ids) }, ({ signal }) => {
+        latest = AbortSignal.any([signal, stopSignal()])
+        return answer(reply, latest)
+      }),
     /** Whether the user ended the latest reply. */
     wasStopped: () => latest?.aborted ?? false,
   }

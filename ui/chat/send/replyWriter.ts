@@ -62,7 +62,16 @@ export function toolCallRecords(parts: readonly MessagePart[], used: readonly Us
   return callsOf(parts).map(({ toolCallId, toolName, input, output }) => {
     const index = unclaimed.findIndex(({ name }) => name === toolName)
     const [use] = index < 0 ? [] : unclaimed.splice(index, 1)
-    return { toolCallId, toolName, toolUsed: use?.toolId ?? toolName, toolsetId: use?.toolsetId, toolsetName: use?.toolsetName, args: input, output: output ?? use?.output, callTimestamp: use?.callTimestamp ?? Date.now() }
+    return {
+      toolCallId,
+      toolName,
+      toolUsed: use?.toolId ?? toolName,
+      toolsetId: use?.toolsetId,
+      toolsetName: use?.toolsetName,
+      args: input,
+      output: output ?? use?.output,
+      callTimestamp: use?.callTimestamp ?? Date.now(),
+    }
   })
 }
 
@@ -70,7 +79,12 @@ export function toolCallRecords(parts: readonly MessagePart[], used: readonly Us
 export function endingOf({ error, finishReason, files }: Pick<ReplyUpdate, 'error' | 'finishReason' | 'files'>, parts: readonly MessagePart[]): MessageExtras {
   if (error)
     return { isStreaming: false, status: 'error', errorMessage: error.message, endReason: (error as ModelCallError).reason === 'refused' ? 'refused' : null }
-  return { isStreaming: false, status: finishReason === 'aborted' ? 'aborted' : null, errorMessage: null, endReason: endReasonOf({ finishReason, files }, parts) }
+  return {
+    isStreaming: false,
+    status: finishReason === 'aborted' ? 'aborted' : null,
+    errorMessage: null,
+    endReason: endReasonOf({ finishReason, files }, parts),
+  }
 }
 
 /** Grows a reply in the tree at once and in its row about once a second, and stores the outcome at the end. */
@@ -109,7 +123,14 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
 
   /** Shows below the reply the files that the model made, and the attachments that it read or cited. */
   async function addMedia(files: ReplyUpdate['files'] = []): Promise<void> {
-    const media = { conversationId, chatSplitId, messageId: node.id, files, readIds: found.attachments?.readIds ?? [], citedIds: extractMessageSourceIds(getMessageContentText(content)).sourceIds }
+    const media = {
+      conversationId,
+      chatSplitId,
+      messageId: node.id,
+      files,
+      readIds: found.attachments?.readIds ?? [],
+      citedIds: extractMessageSourceIds(getMessageContentText(content)).sourceIds,
+    }
     if (files.length + media.readIds.length + media.citedIds.length === 0)
       return
     const added = await answerOf('attachmentsOfReply')?.(media)
@@ -170,7 +191,9 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     return all.length > 0 ? all : null
   }
 
-  async function finish({ error, finishReason, usage, timing, providerMetadata, sources, files, shortened, withoutPictures, extras }: ReplyUpdate): Promise<void> {
+  async function finish(
+    { error, finishReason, usage, timing, providerMetadata, sources, files, shortened, withoutPictures, extras }: ReplyUpdate,
+  ): Promise<void> {
     const current: ResponseMetrics = {
       promptTokens: usage?.promptTokens,
       completionTokens: usage?.completionTokens,

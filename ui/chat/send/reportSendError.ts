@@ -29,7 +29,12 @@ export function reportSendError(error?: Error | string, life = TOAST_LIFE_MS): v
   if (error)
     logError('Failed to send message', error)
   const message = typeof error === 'string' ? error : error?.message
-  useAppToast().add({ severity: 'error', summary: t('conversation.sendErrorMessage.summary'), detail: message || t('conversation.sendErrorMessage.detail'), life })
+  useAppToast().add({
+    severity: 'error',
+    summary: t('conversation.sendErrorMessage.summary'),
+    detail: message || t('conversation.sendErrorMessage.detail'),
+    life,
+  })
 }
 
 /** Tells the user that a reply could not be continued: most often the conversation has outgrown the model. */

@@ -59,7 +59,10 @@ export function createSplitSending(chatSplitId: string) {
   const { initializeChatSplit, ...loading } = useSplitLoading(chatSplitId, () => isCurrent() || turn.isBusy.value)
 
   /** An unsaved conversation is stored with its first prompt. */
-  async function prepareConversation(text: string, opened: OpenedConversation = { conversation: session.activeConversation, splits: session.availableSplits }): Promise<boolean> {
+  async function prepareConversation(
+    text: string,
+    opened: OpenedConversation = { conversation: session.activeConversation, splits: session.availableSplits },
+  ): Promise<boolean> {
     if (!opened.conversation.isTransient || opened.conversation.id !== place.conversationId)
       return true
     return session.saveActiveConversation({ titleHint: provisionalTitleOf(text), opened })

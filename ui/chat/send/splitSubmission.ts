@@ -40,7 +40,11 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
         await personas.withComment(() => split.askModelOfSplit(collected.value))
         return
       }
-      const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, prompt: text, extras: { ...collected.value.extras, sentAsAssistant: true } }, 'assistant')
+      const added = await split.replies.addMessageWithoutStreaming({
+        ...collected.value,
+        prompt: text,
+        extras: { ...collected.value.extras, sentAsAssistant: true },
+      }, 'assistant')
       if (added.isErr)
         split.fail(added.error)
     }
@@ -65,7 +69,12 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
 
   function tellMissingModel(): void {
     const hasProviders = useLanguageModelsRegistryStore().savedLanguageModelsProviders.length > 0
-    useAppToast().add({ severity: 'warn', summary: t('message.noModelSelectedErrorMessage.summary'), detail: t(`message.noModelSelectedErrorMessage.${hasProviders ? 'detail' : 'noProvider'}`), life: SEND_ERROR_LIFE_MS })
+    useAppToast().add({
+      severity: 'warn',
+      summary: t('message.noModelSelectedErrorMessage.summary'),
+      detail: t(`message.noModelSelectedErrorMessage.${hasProviders ? 'detail' : 'noProvider'}`),
+      life: SEND_ERROR_LIFE_MS,
+    })
   }
 
   /** Whether there is something to say and someone to answer it. */
@@ -80,7 +89,12 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
   }
 
   /** Stores the conversation that a prompt begins. Answers nothing when the prompt cannot go out. */
-  async function prepare(request: SubmissionRequest, text: string, attachments: AttachmentReference[], opened: OpenedConversation): Promise<ExtraContext | undefined> {
+  async function prepare(
+    request: SubmissionRequest,
+    text: string,
+    attachments: AttachmentReference[],
+    opened: OpenedConversation,
+  ): Promise<ExtraContext | undefined> {
     if (!await canSend(request, text, attachments))
       return undefined
     // A vapor conversation that the user has left is not stored any more.
@@ -111,7 +125,8 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
     try {
       await untilAborted(split.initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
       // Files that a split in sync is still reading belong to this prompt, too.
-      const untilReady = () => untilAborted(Promise.all([chatSplitId, ...followers?.ids ?? []].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
+      const untilReady = () =>
+        untilAborted(Promise.all([chatSplitId, ...followers?.ids ?? []].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
       if (!text)
         await untilReady()
       const prepared = await prepare(request, text, findAttachments(), opened)
@@ -128,7 +143,10 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       // One job from the prompt to the last answer: the page asks before it is left in between.
       void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => [chatSplitId, split.conversationId] }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', split.stopStreaming)
-        await dispatchSubmission({ ...request, extras: { ...request.extras, ...prepared, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } } })
+        await dispatchSubmission({
+          ...request,
+          extras: { ...request.extras, ...prepared, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } },
+        })
         // A prompt that was never stored returns to its composer.
         if (isLeftUnstored())
           await giveUp(request.prompt, isFirst && !isFromSyncedSplit)

@@ -37,7 +37,9 @@ async function mark({ chatSplitId, conversationId, isStreaming }: SplitStreaming
     writes.delete(conversationId)
 }
 
-const findMarked = (chatSplitId: string) => Object.entries(useConversationTextProjectsStore().streamingSplitIds).find(([, ids]) => ids.includes(chatSplitId))?.[0]
+function findMarked(chatSplitId: string) {
+  return Object.entries(useConversationTextProjectsStore().streamingSplitIds).find(([, ids]) => ids.includes(chatSplitId))?.[0]
+}
 
 /**
  * The one place that says whether a split answers.

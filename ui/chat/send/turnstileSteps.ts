@@ -74,7 +74,10 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   const extrasOf = (snapshot: MessageArgsSnapshot): ExtraContext => ({
-    attachmentsContext: { attachments: snapshot.partialSelectableAttachments ?? undefined, dynamicSelection: snapshot.partialAttachmentsStudioDynamicSelection ?? undefined },
+    attachmentsContext: {
+      attachments: snapshot.partialSelectableAttachments ?? undefined,
+      dynamicSelection: snapshot.partialAttachmentsStudioDynamicSelection ?? undefined,
+    },
     rtdContext: { rtdInfo: snapshot.partialRTDInfo },
     toolsContext: { toolsetsInfo: snapshot.partialToolsetsInfo },
     knowledgeStacksContext: { knowledgeStacksInfo: snapshot.partialKnowledgeStacksInfo },
@@ -113,7 +116,9 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     }
     const metaType = t(isSummarized ? 'contextShield.contextShieldWithSummary' : 'contextShield.title')
     useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('turnstile.metaSendMissingRootNode.detail', { metaType }), life: 5000 })
-    throw new Error(isSummarized ? 'Cannot summarize Context Shield without a conversation message' : 'Cannot apply Context Shield without a conversation message')
+    throw new Error(
+      isSummarized ? 'Cannot summarize Context Shield without a conversation message' : 'Cannot apply Context Shield without a conversation message',
+    )
   }
 
   async function runMetaStep(type: string | undefined, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
@@ -138,7 +143,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       throw request.error
     }
     if (snapshot.sendAsRole === 'assistant') {
-      const added = await split.replies.addMessageWithoutStreaming({ ...request.value, prompt: snapshot.prompt, extras: { ...request.value.extras, sentAsAssistant: true } }, 'assistant')
+      const added = await split.replies.addMessageWithoutStreaming({
+        ...request.value,
+        prompt: snapshot.prompt,
+        extras: { ...request.value.extras, sentAsAssistant: true },
+      }, 'assistant')
       if (added.isErr) {
         logError('Failed to add assistant message without streaming', added.error)
         throw added.error
@@ -151,7 +160,13 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   /** The persona or model that failed to answer a prompt tries once more. */
-  async function answerAgain(parentMessageNode: MessageNode, { usesFallbackModel, wasCutOff }: TurnstileStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
+  async function answerAgain(
+    parentMessageNode: MessageNode,
+    { usesFallbackModel, wasCutOff }: TurnstileStep,
+    snapshot: MessageArgsSnapshot,
+    request: SendRequest,
+    lifecycle?: TurnstileLifecycle,
+  ): Promise<boolean> {
     const writer = await personas.findWriter(split.leafNode ?? undefined, extrasOf(snapshot))
     const modelInfo = (usesFallbackModel ? undefined : writer?.modelInfo) ?? snapshot.partialModelInfo
     const again = writer ? (await split.collect(undefined, writer.extras, modelInfo)).unwrap() : request
@@ -167,8 +182,16 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (failedPrompt)
       return answerAgain(failedPrompt, step, snapshot, request, lifecycle)
     const leafId = split.leafNode?.id
-    if (!await personas.dispatchToPersonas({ prompt: snapshot.prompt, extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo, replacesOwnModel: step.usesFallbackModel }))
+    if (
+      !await personas.dispatchToPersonas({
+        prompt: snapshot.prompt,
+        extras: extrasOf(snapshot),
+        modelInfo: snapshot.partialModelInfo,
+        replacesOwnModel: step.usesFallbackModel,
+      })
+    ) {
       return personas.withComment(() => split.askModelOfSplit({ ...request, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated }))
+    }
     // Some crews answer only when the user asks them to.
     if (split.leafNode?.role === USER_ROLE)
       lifecycle?.onStopped?.()
@@ -180,8 +203,16 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return runMessageStep(step, step.snapshotArgs, lifecycle)
     if (!step.persona)
       return undefined
-    if (!await personas.sendAsPersona({ persona: step.persona, prompt: step.prompt ?? '', turnstileLifecycle: lifecycle ?? {}, findWritten: text => findFailedPrompt(text, step) }))
+    if (
+      !await personas.sendAsPersona({
+        persona: step.persona,
+        prompt: step.prompt ?? '',
+        turnstileLifecycle: lifecycle ?? {},
+        findWritten: text => findFailedPrompt(text, step),
+      })
+    ) {
       throw failureOfReply('Failed to start Turnstile persona generation')
+    }
     return leafText()
   }
 

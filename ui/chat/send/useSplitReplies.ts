@@ -57,7 +57,12 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     return node?.role === USER_ROLE ? node : undefined
   }
 
-  function appendUserMessage(parent: MessageNode, prompt: string, { extras, modelInfo }: SendContext, attributes: MessageChanges = {}): Promise<Result<MessageNode>> {
+  function appendUserMessage(
+    parent: MessageNode,
+    prompt: string,
+    { extras, modelInfo }: SendContext,
+    attributes: MessageChanges = {},
+  ): Promise<Result<MessageNode>> {
     return tree.appendAndSaveMessageNode({
       role: USER_ROLE,
       content: [{ type: 'text', text: prompt }],
@@ -73,7 +78,11 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   const tellSent = ({ id, attachments }: MessageNode) => additions('afterSend').forEach(tell => tell({ ...ids, messageId: id, attachments: attachments ?? [] }))
 
   /** The empty message that the model's answer grows into. */
-  async function appendReply(parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext, attributes: MessageChanges = {}): Promise<Result<MessageNode>> {
+  async function appendReply(
+    parent: MessageNode,
+    { extras, modelInfo, onStreamingNodeCreated }: SendContext,
+    attributes: MessageChanges = {},
+  ): Promise<Result<MessageNode>> {
     const appended = await tree.appendAndSaveMessageNode({
       role: ASSISTANT_ROLE,
       content: [],
@@ -99,11 +108,20 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
 
   const toolsets = ({ toolsContext }: ExtraContext): MessageChanges => ({ toolsetsInfo: copyRecord(toolsContext?.toolsetsInfo) ?? null })
 
-  function modelContext({ extras, modelInfo }: Pick<SendContext, 'extras' | 'modelInfo'>, streamingNode: MessageNode, parentUserNode: MessageNode, originNodeId: string | undefined = parentUserNode.id): ReplyContext {
+  function modelContext(
+    { extras, modelInfo }: Pick<SendContext, 'extras' | 'modelInfo'>,
+    streamingNode: MessageNode,
+    parentUserNode: MessageNode,
+    originNodeId: string | undefined = parentUserNode.id,
+  ): ReplyContext {
     return buildModelContext({ extras, modelInfo, split: modelStore.languageModelInfo, streamingNode, parentUserNode, originNodeId })
   }
 
-  const replied = (userMessageNode: MessageNode, assistantMessageNode: MessageNode) => ({ responseBag }: ReplyContext): Reply => ({ userMessageNode, assistantMessageNode, responseBag })
+  const replied = (userMessageNode: MessageNode, assistantMessageNode: MessageNode) => ({ responseBag }: ReplyContext): Reply => ({
+    userMessageNode,
+    assistantMessageNode,
+    responseBag,
+  })
 
   /** Names the conversation after a reply. A stopped reply says too little, so a later one gives the name. Nothing waits for the name: the next prompt may be sent. */
   function nameConversation(prompt: MessageNode, reply: MessageNode, { extras }: Pick<SendContext, 'extras'>): void {
@@ -149,7 +167,12 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (reply.isErr)
       return Result.ok({ userMessageNode, error: reply.error })
 
-    const done = await runs.run({ answeredNodeId: userMessageNode.id, context: modelContext(request, reply.value, userMessageNode), modelInfo, previousMetrics })
+    const done = await runs.run({
+      answeredNodeId: userMessageNode.id,
+      context: modelContext(request, reply.value, userMessageNode),
+      modelInfo,
+      previousMetrics,
+    })
     if (done.isErr)
       return Result.ok({ userMessageNode, assistantMessageNode: reply.value, error: done.error })
     if (mayName)
@@ -168,7 +191,12 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     const reply = await appendReply(parent, request, toolsets(request.extras))
     if (reply.isErr)
       return Result.err(reply.error)
-    const done = await runs.run({ answeredNodeId: parent.id, context: modelContext(request, reply.value, parent), modelInfo: request.modelInfo, previousMetrics })
+    const done = await runs.run({
+      answeredNodeId: parent.id,
+      context: modelContext(request, reply.value, parent),
+      modelInfo: request.modelInfo,
+      previousMetrics,
+    })
     if (done.isOk)
       nameConversation(parent, reply.value, request)
     return done.map(replied(parent, reply.value))
@@ -224,21 +252,38 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     return done.map(replied(hidden.value, reply.value))
   }
 
-  async function writeOn(id: string, parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext, changes: MessageChanges = {}): Promise<Result<Reply>> {
+  async function writeOn(
+    id: string,
+    parent: MessageNode,
+    { extras, modelInfo, onStreamingNodeCreated }: SendContext,
+    changes: MessageChanges = {},
+  ): Promise<Result<Reply>> {
     const wasWhole = !isFragment(tree.findNodeInTree(id)?.extras ?? {})
-    const marked = await tree.updateMessageNode(id, { ...changes, forgeContent: null, extras: { wasWhole, isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null } })
+    const marked = await tree.updateMessageNode(id, {
+      ...changes,
+      forgeContent: null,
+      extras: { wasWhole, isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null },
+    })
     const node = tree.findNodeInTree(id)
     if (marked?.isErr || !node)
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
     onStreamingNodeCreated?.(id)
-    const done = await runs.run({ answeredNodeId: id, context: modelContext({ extras, modelInfo }, node, parent), modelInfo, doContinue: true, previousMetrics: node.responseMetricsInfo?.current })
+    const done = await runs.run({
+      answeredNodeId: id,
+      context: modelContext({ extras, modelInfo }, node, parent),
+      modelInfo,
+      doContinue: true,
+      previousMetrics: node.responseMetricsInfo?.current,
+    })
     if (done.isOk)
       nameConversation(parent, node, { extras })
     return done.map(replied(parent, node))
   }
 
   /** Goes on with a message without the composer's new files, and with the toolsets that it began with. */
-  async function continueAssistantMessage({ messageNode, extras: { attachmentsContext, ...given }, ...request }: SendContext & { messageNode: MessageNode }): Promise<Result<Reply>> {
+  async function continueAssistantMessage(
+    { messageNode, extras: { attachmentsContext, ...given }, ...request }: SendContext & { messageNode: MessageNode },
+  ): Promise<Result<Reply>> {
     const parent = findUserMessage(messageNode.branchParentId)
     if (!parent)
       return failure('Parent user message not found for continue')
@@ -251,17 +296,24 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   }
 
   /** A member of a crew goes on with its reply: with the model and the settings that it has now. */
-  async function continueAssistantMessageInPlace({ assistantMessageNode, ...request }: SendContext & { assistantMessageNode: MessageNode }): Promise<Result<Reply>> {
+  async function continueAssistantMessageInPlace(
+    { assistantMessageNode, ...request }: SendContext & { assistantMessageNode: MessageNode },
+  ): Promise<Result<Reply>> {
     if (!request.modelInfo)
       return failure('No model info found for in-place continue')
     const node = tree.findNodeInTree(assistantMessageNode.id)
     if (node?.role !== ASSISTANT_ROLE)
       return failure('Assistant message not found for in-place continue')
     const parent = findUserMessage(node.branchParentId)
-    return parent ? writeOn(node.id, parent, request, { visibility: visibilityOfReply(request.extras) ?? node.visibility }) : failure('Parent user message not found for in-place continue')
+    return parent
+      ? writeOn(node.id, parent, request, { visibility: visibilityOfReply(request.extras) ?? node.visibility })
+      : failure('Parent user message not found for in-place continue')
   }
 
-  async function addMessageWithoutStreaming({ prompt, modelInfo, extras }: SendRequest, role: typeof USER_ROLE | typeof ASSISTANT_ROLE): Promise<Result<MessageNode>> {
+  async function addMessageWithoutStreaming(
+    { prompt, modelInfo, extras }: SendRequest,
+    role: typeof USER_ROLE | typeof ASSISTANT_ROLE,
+  ): Promise<Result<MessageNode>> {
     if (!await ensureChatSplitRow(ids))
       return failure('Failed to ensure chat split exists before creating message')
     const leaf = tree.recursivelyFindLeafNode()
@@ -279,7 +331,12 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       ...toolsets(extras),
       attachments: role === USER_ROLE ? extras.attachmentsContext?.attachments?.map(({ id }) => ({ id, isSelected: true })) ?? null : null,
       visibility: messageVisibility ?? null,
-      extras: { ...messageExtras, ...sentAsAssistant && { sentAsAssistant }, ...crewTargetPersonaIds && { crewTargetPersonaIds }, ...role === USER_ROLE && userPersonaContext && { userPersonaContext: copyRecord(userPersonaContext) } },
+      extras: {
+        ...messageExtras,
+        ...sentAsAssistant && { sentAsAssistant },
+        ...crewTargetPersonaIds && { crewTargetPersonaIds },
+        ...role === USER_ROLE && userPersonaContext && { userPersonaContext: copyRecord(userPersonaContext) },
+      },
     }, leaf)
     if (added.isErr) {
       logError('addMessageWithoutStreaming: Failed to create message', added.error)

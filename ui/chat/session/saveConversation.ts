@@ -82,7 +82,9 @@ export function createSaving({ activeConversation, availableSplits, saving }: Se
     return true
   }
 
-  return ({ titleHint, opened = { conversation: activeConversation.value, splits: availableSplits.value } }: { titleHint?: string, opened?: OpenedConversation } = {}): Promise<boolean> => {
+  return (
+    { titleHint, opened = { conversation: activeConversation.value, splits: availableSplits.value } }: { titleHint?: string, opened?: OpenedConversation } = {},
+  ): Promise<boolean> => {
     const saved = save(titleHint, opened)
     saving.value = saved.catch(() => {})
     return saved

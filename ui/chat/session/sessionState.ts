@@ -8,7 +8,12 @@ import { generateId } from '#ui/core/generateId.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/data/folders.ts'
 import { cleanupSplitState } from './splitState.ts'
 
-export interface ActiveConversation extends KindFlags, Pick<ConversationTextRow, 'id' | 'title'>, Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>> {
+export interface ActiveConversation
+  extends
+  KindFlags,
+  Pick<ConversationTextRow, 'id' | 'title'>,
+  Partial<Pick<ConversationTextRow, 'archivedAt' | 'lastActivityAt' | 'extras' | 'shadowPersonaSettings'>>
+{
   projectId: string
   /** The conversation exists in memory only. */
   isTransient: boolean

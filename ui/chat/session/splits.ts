@@ -53,7 +53,9 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     return copyRecord({ modelInfo, systemPrompt, attachments, personaInfo, userPersonaInfo, extras: promptBeforePersona ? { promptBeforePersona } : null })
   }
 
-  async function addNewSplit({ id = generateId(), initialAttrs, ...renderingProps }: { id?: string, initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {}): Promise<ChatSplit> {
+  async function addNewSplit(
+    { id = generateId(), initialAttrs, ...renderingProps }: { id?: string, initialAttrs?: SplitAttributes } & Partial<SplitRenderingProps> = {},
+  ): Promise<ChatSplit> {
     const conversation = activeConversation.value
     const size = 100 / (visibleSplits.value.length + 1)
     visibleSplits.value.forEach(split => split.renderingProps.size = size)
@@ -96,9 +98,11 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     return updated.isOk
   }
 
-  const changeSplitExtras = (split: ChatSplit | undefined, extras: NonNullable<ChatSplit['extras']>) => changeSplit(split, { extras: { ...copyRecord(split?.extras), ...extras } })
+  const changeSplitExtras = (split: ChatSplit | undefined, extras: NonNullable<ChatSplit['extras']>) =>
+    changeSplit(split, { extras: { ...copyRecord(split?.extras), ...extras } })
 
-  const makeAllSplitsVisible = () => Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false })))
+  const makeAllSplitsVisible = () =>
+    Promise.all(availableSplits.value.filter(({ extras }) => extras?.isHidden).map(split => changeSplitExtras(split, { isHidden: false })))
 
   /** Shows a hidden split when the user jumps to one of its messages. */
   watch([navigationRequests, availableSplits], () => {
@@ -141,7 +145,8 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     removeSplit,
     makeAllSplitsVisible,
     hideSplit: (id: string) => changeSplitExtras(findSplit(id), { isHidden: true }),
-    setChatSplitAttributesByKey: <K extends keyof SplitAttributes>(id: string, key: K, value: SplitAttributes[K]) => changeSplit(findSplit(id), { [key]: value ? copyRecord(value) : null }),
+    setChatSplitAttributesByKey: <K extends keyof SplitAttributes>(id: string, key: K, value: SplitAttributes[K]) =>
+      changeSplit(findSplit(id), { [key]: value ? copyRecord(value) : null }),
     updateBookmarkedStatusForSplit: (id: string, isBookmarked: boolean) => changeSplitExtras(findSplit(id), { isBookmarked }),
   }
 }

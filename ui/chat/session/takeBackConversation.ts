@@ -13,13 +13,20 @@ import { useSplitSubmittingFlag } from './splitState.ts'
 async function deleteUnwritten(conversationId: string): Promise<boolean> {
   const db = getWorkspaceDb()
   const { id, conversationId: home } = schemaConversationTextChatSplits
-  const written = db.select({ home }).from(schemaConversationTextChatSplits).innerJoin(schemaConversationTextMessages, eq(schemaConversationTextMessages.chatSplitId, id)).where(eq(home, conversationId))
-  return (await db.delete(schemaConversationTexts).where(and(eq(schemaConversationTexts.id, conversationId), notInArray(schemaConversationTexts.id, written))).returning()).length > 0
+  const written = db.select({ home })
+    .from(schemaConversationTextChatSplits)
+    .innerJoin(schemaConversationTextMessages, eq(schemaConversationTextMessages.chatSplitId, id))
+    .where(eq(home, conversationId))
+  return (await db.delete(schemaConversationTexts)
+    .where(and(eq(schemaConversationTexts.id, conversationId), notInArray(schemaConversationTexts.id, written)))
+    .returning())
+    .length > 0
 }
 
 /** Makes a conversation unsaved again whose first prompt was not sent. One that the user has left meanwhile stays, with the text in its composer. */
 export function createTakingBack({ activeConversation, availableSplits }: SessionState) {
-  const isAnyBusy = (exceptId?: string) => availableSplits.value.some(({ id }) => id !== exceptId && (useSplitSubmittingFlag(id).value || useStreamingFlag(id).value))
+  const isAnyBusy = (exceptId?: string) =>
+    availableSplits.value.some(({ id }) => id !== exceptId && (useSplitSubmittingFlag(id).value || useStreamingFlag(id).value))
 
   return async function takeBack({ chatSplitId, conversationId: id }: { chatSplitId: string, conversationId: string }): Promise<void> {
     const conversation = activeConversation.value

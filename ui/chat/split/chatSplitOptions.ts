@@ -155,7 +155,9 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       await followProject(before, now)
   }))
 
-  async function loadChatSplit({ projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes }): Promise<Result<LoadedSplitOptions>> {
+  async function loadChatSplit(
+    { projectId, initialAttrs }: { projectId?: string | null, initialAttrs?: SplitAttributes },
+  ): Promise<Result<LoadedSplitOptions>> {
     const [found, inherited] = await Promise.all([fetchConversationTextChatSplitById(splitId), loadProject(projectId)])
     const row = found.isOk ? found.value : undefined
     const picked = () => modelStore.languageModelInfo.modelInfo

@@ -9,7 +9,9 @@ import { completeModelInfo } from './callSettings.ts'
 export interface ChosenModel { model: RegistryModel, modelInfo: ModelInfo }
 
 /** The first of several that is a choice: old personas may have a record that names no model. */
-export const firstChosen = (...choices: (ModelInfo | null | undefined)[]): ModelInfo | undefined => choices.find(info => info?.id && info.providerId) ?? undefined
+export function firstChosen(...choices: (ModelInfo | null | undefined)[]): ModelInfo | undefined {
+  return choices.find(info => info?.id && info.providerId) ?? undefined
+}
 
 /** A chosen model as it can be called now, with its settings. While it is gone no other takes its place: what is meant for one provider must reach no other. */
 export async function findChosenModel(chosen: ModelInfo | null | undefined): Promise<Result<ChosenModel>> {

@@ -15,7 +15,17 @@ export const CUSTOM_QUERY_DEFAULTS = {
   rerankModel: 'none',
 } as const satisfies Partial<KnowledgeStacksInfo>
 
-export const QUERY_FIELDS = ['promptPrefix', 'numberOfChunks', 'similarityThreshold', 'searchType', 'synthesizePrompt', 'enablePiiScrubbing', 'fullContentContextLimit', 'mode', 'rerankModel'] as const
+export const QUERY_FIELDS = [
+  'promptPrefix',
+  'numberOfChunks',
+  'similarityThreshold',
+  'searchType',
+  'synthesizePrompt',
+  'enablePiiScrubbing',
+  'fullContentContextLimit',
+  'mode',
+  'rerankModel',
+] as const
 
 export type SplitQuerySettings = Partial<Omit<KnowledgeStacksInfo, 'knowledgeStackIds'>>
 

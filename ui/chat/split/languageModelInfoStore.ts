@@ -27,10 +27,15 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
   const supports = (purpose: ModelPurpose) => computed(() => Boolean(languageModelInfo.languageModel?.metadata.purpose?.[purpose]))
 
   // Follows a model that was renamed, or that can do more than before.
-  watch(() => languageModelInfo.modelInfo && registry.findModelAndProvider({ modelId: languageModelInfo.modelInfo.id, providerId: languageModelInfo.modelInfo.providerId }).model, (model) => {
-    if (model && languageModelInfo.languageModel)
-      languageModelInfo.languageModel = model
-  })
+  watch(
+    () =>
+      languageModelInfo.modelInfo
+      && registry.findModelAndProvider({ modelId: languageModelInfo.modelInfo.id, providerId: languageModelInfo.modelInfo.providerId }).model,
+    (model) => {
+      if (model && languageModelInfo.languageModel)
+        languageModelInfo.languageModel = model
+    },
+  )
 
   function clear(): void {
     loads++
@@ -58,8 +63,14 @@ export const useLanguageModelInfoStore = defineScopedStore((scopeId) => {
     if (model && descriptiveProviderId === 'llamacpp') {
       // The server was started with the context size that is saved for the model. All other settings are sent with each request.
       const saved = await fetchSavedCallSettings(info)
-      if (saved.isOk)
-        modelInfo = { ...info, ...saved.value, ...pickCallSettings(info), modelParams: { ...saved.value.modelParams, ...info.modelParams, numCtx: saved.value.modelParams?.numCtx } }
+      if (saved.isOk) {
+        modelInfo = {
+          ...info,
+          ...saved.value,
+          ...pickCallSettings(info),
+          modelParams: { ...saved.value.modelParams, ...info.modelParams, numCtx: saved.value.modelParams?.numCtx },
+        }
+      }
     }
     else if (model) {
       modelInfo = (await completeModelInfo(info)).unwrap(complete => complete, () => info)

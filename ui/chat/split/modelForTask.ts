@@ -19,8 +19,14 @@ const WARNING_LIFE_MS = 15_000
 
 async function findAssigned(task: ModelSquadTask): Promise<ModelInfo | undefined> {
   const { assignment, hadInvalidAssignment } = await useModelSquadStore().findModelSquadAssignmentWithValidation(task)
-  if (hadInvalidAssignment)
-    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('modelSquad.invalidAssignment', { task: t(`modelSquad.tasks.${task}`) }), life: WARNING_LIFE_MS })
+  if (hadInvalidAssignment) {
+    useAppToast().add({
+      severity: 'warn',
+      summary: t('warning'),
+      detail: t('modelSquad.invalidAssignment', { task: t(`modelSquad.tasks.${task}`) }),
+      life: WARNING_LIFE_MS,
+    })
+  }
   return assignment?.modelInfo
 }
 

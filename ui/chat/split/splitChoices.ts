@@ -92,7 +92,8 @@ export const useSplitChoices = defineScopedStore((splitId) => {
   forget('liveContext', ids => chosen.liveContextsInfo?.liveContextIds.some(id => ids.includes(id))
     && load('liveContextsInfo', { ...chosen.liveContextsInfo, liveContextIds: rest(chosen.liveContextsInfo.liveContextIds, ids) }))
 
-  const hear = <T extends SyncMessage>(bus: EventBusKey<T>, take: (message: T) => unknown) => onScopeDispose(useEventBus(bus).on(message => takesOverFrom(splitId, message.originId) && take(message)))
+  const hear = <T extends SyncMessage>(bus: EventBusKey<T>, take: (message: T) => unknown) =>
+    onScopeDispose(useEventBus(bus).on(message => takesOverFrom(splitId, message.originId) && take(message)))
   hear(BUS_MESSAGES.SYNC_ATTACHMENTS, ({ attachments, originId }) => {
     const order = session.availableSplits.find(({ id }) => id === originId)?.attachments?.map(({ id }) => id) ?? []
     return load('attachments', attachments.reduce((list, added) => withAttachment(list, added, order), chosen.attachments ?? []))
@@ -102,7 +103,10 @@ export const useSplitChoices = defineScopedStore((splitId) => {
   hear(BUS_MESSAGES.SYNC_TOOLSETS, ({ toolsetsInfo }) => load('toolsetsInfo', toolsetsInfo as SplitChoices['toolsetsInfo']))
   hear(BUS_MESSAGES.SYNC_KNOWLEDGE_STACKS, ({ knowledgeStacksInfo }) => load('knowledgeStacksInfo', knowledgeStacksInfo as SplitChoices['knowledgeStacksInfo']))
   hear(BUS_MESSAGES.SYNC_LIVE_CONTEXTS, ({ liveContextsInfo }) => load('liveContextsInfo', liveContextsInfo as SplitChoices['liveContextsInfo']))
-  hear(BUS_MESSAGES.SYNC_PERSONA, ({ personaId, personaInfo }) => load('personaInfo', personaInfo as SplitChoices['personaInfo'] ?? (personaId ? { id: personaId } : null)))
+  hear(
+    BUS_MESSAGES.SYNC_PERSONA,
+    ({ personaId, personaInfo }) => load('personaInfo', personaInfo as SplitChoices['personaInfo'] ?? (personaId ? { id: personaId } : null)),
+  )
   hear(BUS_MESSAGES.SYNC_USER_PERSONA, ({ userPersonaInfo }) => load('userPersonaInfo', userPersonaInfo as SplitChoices['userPersonaInfo']))
 
   return {
@@ -117,4 +121,6 @@ export const useSplitChoices = defineScopedStore((splitId) => {
 })
 
 /** The attachments that are sent with the next prompt. */
-export const selectedAttachments = (splitId: string): AttachmentReference[] => (useSplitChoices(splitId).chosen.attachments ?? []).filter(({ isSelected }) => isSelected)
+export function selectedAttachments(splitId: string): AttachmentReference[] {
+  return (useSplitChoices(splitId).chosen.attachments ?? []).filter(({ isSelected }) => isSelected)
+}

@@ -16,7 +16,9 @@ export const useSplitKnowledgeStacksStore = defineScopedStore((scopeId) => {
     const knowledgeStackIds = normalizeIds(knowledgeStacks ? knowledgeStacks.map(({ id }) => id) : current?.knowledgeStackIds) ?? []
     const querySettingsMode = settings.querySettingsMode
       ?? (!knowledgeStacks && hasKnowledgeStackQuerySettings(settings) ? 'custom' : resolveKnowledgeStacksQuerySettingsMode(current))
-    const queryValues = Object.fromEntries(QUERY_FIELDS.map(field => [field, settings[field] ?? current?.[field] ?? ({ promptPrefix: undefined, ...CUSTOM_QUERY_DEFAULTS })[field]]))
+    const queryValues = Object.fromEntries(
+      QUERY_FIELDS.map(field => [field, settings[field] ?? current?.[field] ?? ({ promptPrefix: undefined, ...CUSTOM_QUERY_DEFAULTS })[field]]),
+    )
     const next: KnowledgeStacksInfo = { knowledgeStackIds, querySettingsMode, ...querySettingsMode === 'custom' && queryValues }
     if (JSON.stringify(comparableKnowledgeStacksInfo(next)) !== JSON.stringify(comparableKnowledgeStacksInfo(current)))
       void choices.choose('knowledgeStacksInfo', next)

@@ -50,13 +50,18 @@ interface ServiceTypes extends Record<keyof Services, unknown> {
   CONTINUE_GENERATION: (request: { messageInAction?: MessageNode, turnstileLifecycle?: TurnstileLifecycle }) => Promise<boolean>
   UPDATE_MESSAGE_ATTACHMENTS: (change: { messageId: string, attachments: AttachmentReference[] | null }) => Promise<void>
   STREAM_ONE_OFF_MESSAGE: (request: SplitOneOffRequest) => Promise<Result<{ message: string }>>
-  UPDATE_MESSAGE_NODE: (messageId: string, changes: { content?: MessagePart[], forgeContent?: MessageNode['forgeContent'] }) => Promise<Result<unknown> | undefined>
+  UPDATE_MESSAGE_NODE: (
+    messageId: string,
+    changes: { content?: MessagePart[], forgeContent?: MessageNode['forgeContent'] },
+  ) => Promise<Result<unknown> | undefined>
   /** Sets the split's system prompt; with the flag also that of the splits in sync with it. */
   APPLY_SYSTEM_PROMPT_INFO: (info: { prompt: string, syncWithSplits?: boolean }) => Promise<void> | void
   TAKE_SNAPSHOT_OF_ASSISTANT_MESSAGE_ARGS: () => Result<MessageArgsSnapshot>
   /** Runs one entry of a turnstile; throws when the step failed. */
   BACKFILL_AND_SEND_MESSAGE_TO_ASSISTANT: (entry: unknown, lifecycle?: TurnstileLifecycle) => Promise<string | undefined>
-  SAVE_USER_MESSAGE_AS_BRANCH: (edit: { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void }) => Promise<Result<{ userMessageId: string, assistantMessageId: string }>>
+  SAVE_USER_MESSAGE_AS_BRANCH: (
+    edit: { originalMessageId: string, editedContent: MessagePart[], onStreamingNodeCreated?: (messageId: string) => void },
+  ) => Promise<Result<{ userMessageId: string, assistantMessageId: string }>>
   SAVE_ASSISTANT_MESSAGE_AS_BRANCH: (edit: { originalMessageId: string, editedContent: MessagePart[] }) => Promise<Result<{ messageId: string }>>
 }
 

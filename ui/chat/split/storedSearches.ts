@@ -18,5 +18,6 @@ function changeSources(runId: string, change: (sources: RTDSource[]) => RTDSourc
 export const storedSearches = {
   getRTDById: getConversationTextMessageRTD,
   removeRTDSource: (runId: string, sourceId: string) => changeSources(runId, sources => sources.filter(({ id }) => id !== sourceId)),
-  toggleSourceSelection: (runId: string, sourceId: string) => changeSources(runId, sources => sources.map(source => source.id === sourceId ? { ...source, isSelected: source.isSelected === false } : source)),
+  toggleSourceSelection: (runId: string, sourceId: string) =>
+    changeSources(runId, sources => sources.map(source => source.id === sourceId ? { ...source, isSelected: source.isSelected === false } : source)),
 }

@@ -77,13 +77,18 @@ export function useStoredPrompt(splitId: string): void {
       await load('attachments', (chosen.attachments ?? []).filter(({ id }) => !gone.includes(id)))
   }
 
-  const draftsBeside = () => draftOwner(splitId) === 'new' ? session.availableSplits.filter(({ id }) => id !== splitId).map(split => ownDraft(useSplitPrompt(split.id).value, split)) : []
+  const draftsBeside = () =>
+    draftOwner(splitId) === 'new'
+      ? session.availableSplits.filter(({ id }) => id !== splitId).map(split => ownDraft(useSplitPrompt(split.id).value, split))
+      : []
 
   watch([() => draftOwner(splitId), prompt, () => chosen.attachments, draftsBeside], ([now, written, attached, beside], [before]) => {
     if (now === undefined)
       return
     const split = session.availableSplits.find(({ id }) => id === splitId)!
-    const { text, attachments: files } = now === 'new' ? joinDrafts([ownDraft(written, { ...split, attachments: attached }), ...beside]) : { text: written, attachments: attached }
+    const { text, attachments: files } = now === 'new'
+      ? joinDrafts([ownDraft(written, { ...split, attachments: attached }), ...beside])
+      : { text: written, attachments: attached }
     const draft = useDraft(() => promptDraftKey(now))
     const keptFiles = storedFiles.safeParse(tryParseJson(newFiles.value)).data
     // The conversation was saved: its draft has moved.

@@ -19,7 +19,9 @@ export interface MessageNode extends Omit<ConversationTextMessageRow, 'content' 
 }
 
 /** What the user has asked, and not the program in the user's name. */
-export const isUserPrompt = ({ role, extras }: Pick<ConversationTextMessageRow, 'role' | 'extras'>): boolean => role === USER_ROLE && !extras?.hiddenFromCrewContext
+export function isUserPrompt({ role, extras }: Pick<ConversationTextMessageRow, 'role' | 'extras'>): boolean {
+  return role === USER_ROLE && !extras?.hiddenFromCrewContext
+}
 
 /** Which child the user follows at each fork: node id to child index; without an entry the first. */
 export type ActiveLineagePath = Record<string, number>

@@ -43,7 +43,8 @@ export function planDeletion(root: MessageNode, path: ActiveLineagePath | null, 
 
   const stays = ({ id }: MessageNode) => !deletedIds.has(id)
   /** The sibling that takes the place of the followed one. */
-  const neighbourAt = (parent: MessageNode) => parent.children.slice(parent.children.indexOf(followedChild(parent, path)!)).find(stays) ?? parent.children.findLast(stays)
+  const neighbourAt = (parent: MessageNode) =>
+    parent.children.slice(parent.children.indexOf(followedChild(parent, path)!)).find(stays) ?? parent.children.findLast(stays)
 
   /** The followed message, or the next one below it that stays, else the closest one beside it. */
   function choiceAt(parent: MessageNode): MessageNode | undefined {

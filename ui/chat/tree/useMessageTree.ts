@@ -100,7 +100,10 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     }
   }
 
-  function loadMessageTree({ modelInfo, systemPrompt, conversationTextChatSplit: split }: TreeSource, { activeMessageId }: { activeMessageId?: string } = {}): MessageNode | undefined {
+  function loadMessageTree(
+    { modelInfo, systemPrompt, conversationTextChatSplit: split }: TreeSource,
+    { activeMessageId }: { activeMessageId?: string } = {},
+  ): MessageNode | undefined {
     logDebug('Loading conversation text messages and building message tree')
     const newRoot = getSystemMessageNode({ modelInfo, systemPrompt })
     if (!split) {
@@ -120,7 +123,10 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
   }
 
   /** The tree grows only after the row is written. */
-  async function appendAndSaveMessageNode(attributes: Omit<NewMessage, 'chatSplitId'> & { chatSplitId?: string }, { id: parentId }: Pick<MessageNode, 'id'>): Promise<Result<MessageNode>> {
+  async function appendAndSaveMessageNode(
+    attributes: Omit<NewMessage, 'chatSplitId'> & { chatSplitId?: string },
+    { id: parentId }: Pick<MessageNode, 'id'>,
+  ): Promise<Result<MessageNode>> {
     if (!loadedRoot())
       return Result.err(new Error(NOT_LOADED))
     const branchParentId = trimmedOrNull(attributes.branchParentId)
@@ -138,7 +144,14 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     if (!parent)
       return Result.err(new Error('Message not found'))
     const { updatedAt, ...row } = saved.value
-    parent.children.push({ ...row, branchParentId: row.branchParentId ?? parent.id, children: [], siblingCount: parent.children.length + 1, isLeaf: true, foldingMarkerMessageId: null })
+    parent.children.push({
+      ...row,
+      branchParentId: row.branchParentId ?? parent.id,
+      children: [],
+      siblingCount: parent.children.length + 1,
+      isLeaf: true,
+      foldingMarkerMessageId: null,
+    })
     parent.isLeaf = false
     // The tree's own node is reactive; the object that was added is not.
     return Result.ok(parent.children.at(-1)!)
@@ -171,7 +184,9 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
 
   function collectLineageMessageNodesInTree(id: string): MessageNode[] {
     const tree = loadedRoot()
-    return tree ? lineageOf(id, toRaw(tree)).map((node, index, lineage) => ({ ...node, children: [], rtdId: searchInBranch(node, lineage[index + 1], node.children) })) : []
+    return tree
+      ? lineageOf(id, toRaw(tree)).map((node, index, lineage) => ({ ...node, children: [], rtdId: searchInBranch(node, lineage[index + 1], node.children) }))
+      : []
   }
 
   function recursivelyFindLeafNode(): MessageNode | null {
@@ -197,7 +212,9 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
   /** Chooses the branches that lead to a message and unfolds what hides it. */
   function followMessage(id: string): void {
     const lineage = root() ? lineageOf(id, root()!) : []
-    const forks = lineage.flatMap((node, index) => node.children.length > 1 && lineage[index + 1] ? [[node.id, node.children.indexOf(lineage[index + 1]!)]] : [])
+    const forks = lineage.flatMap((node, index) =>
+      node.children.length > 1 && lineage[index + 1] ? [[node.id, node.children.indexOf(lineage[index + 1]!)]] : [],
+    )
     if (forks.some(([forkId, index]) => pathState().value?.[forkId!] !== index))
       savePath({ ...pathState().value, ...Object.fromEntries(forks) })
     unfoldFor(lineage)

@@ -11,7 +11,8 @@ export const useAccountSessionStore = defineStore('accountSession', () => {
 
   async function read(): Promise<void> {
     // When the secrets cannot be read, the user counts as signed out.
-    session.value = await globalThis.desktopApi!.get('account:getSession').catch(error => logError('The account\'s session could not be read', error) as undefined)
+    session.value = await globalThis.desktopApi!.get('account:getSession')
+      .catch(error => logError('The account\'s session could not be read', error) as undefined)
   }
 
   /** Reads one after the other, so that the newest state stays. */

@@ -36,7 +36,8 @@ export const useLastAnswersStore = defineStore('lastAccountAnswers', () => {
       if (!answers || isSameContent(answers.get(question), answer))
         return
       answers.set(question, answer)
-      await globalThis.desktopApi!.sendAndReceive('account:keepAnswers', { accessToken, answers: Object.fromEntries(answers) }).catch(error => logError('The account service\'s answer could not be kept', error))
+      await globalThis.desktopApi!.sendAndReceive('account:keepAnswers', { accessToken, answers: Object.fromEntries(answers) })
+        .catch(error => logError('The account service\'s answer could not be kept', error))
     },
   }
 })

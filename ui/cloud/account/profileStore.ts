@@ -93,7 +93,10 @@ export const useProfileStore = defineStore('profileStore', () => {
         severity: 'info',
         summary: t('cloud.account.signInOver'),
         life: 8000,
-        action: { label: t('cloud.account.signIn'), run: () => void router.push({ path: SIGN_IN_PATH, query: { redirect: router.currentRoute.value.fullPath } }) },
+        action: {
+          label: t('cloud.account.signIn'),
+          run: () => void router.push({ path: SIGN_IN_PATH, query: { redirect: router.currentRoute.value.fullPath } }),
+        },
       })
     }
     error.value = isSuspended ? SUSPENDED : 'Failed to load profile'

@@ -12,7 +12,9 @@ const contentOf = (element: string, text: string) => new RegExp(`<${element}>([\
 function pickArtifactErrorText(value: unknown): string | undefined {
   const { message, error, detail, title, code } = (value ?? {}) as Record<string, unknown>
   const inner = (error ?? {}) as Record<string, unknown>
-  return [value, message, error, detail, title, code, inner.message, inner.detail, inner.code].find((text): text is string => typeof text === 'string' && text.trim() !== '')
+  return [value, message, error, detail, title, code, inner.message, inner.detail, inner.code].find((text): text is string =>
+    typeof text === 'string' && text.trim() !== '',
+  )
 }
 
 /** Tells the user what an error means, without status lines and the storage's markup. */

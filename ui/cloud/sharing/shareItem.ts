@@ -52,20 +52,25 @@ export async function shareItem(item: SharedItem, team: Team): Promise<boolean> 
   if (!upload)
     return false
 
-  const shared = await Result.from(() => runJob({ name: t(kind === 'knowledgeStackFolder' ? 'cloud.sharing.folderJob' : 'cloud.sharing.job', { name }), writesInto: [ACCOUNT] }, async (control) => {
-    try {
-      await upload(control)
-    }
-    catch (error) {
-      const errorHint = error instanceof StacksNotShared ? error.message : describeArtifactError(error)
-      if (!control.signal.aborted) {
-        // The upload may have failed because the account or the team is gone.
-        void useProfileStore().fetchProfile(true)
-        void useNotificationLogger().exposeError({ message: t('cloud.sharing.failed'), metadata: { teamId: team.id, itemId, name, artifactType: kind, error: String(error), errorMessage: errorHint } })
+  const shared = await Result.from(() =>
+    runJob({ name: t(kind === 'knowledgeStackFolder' ? 'cloud.sharing.folderJob' : 'cloud.sharing.job', { name }), writesInto: [ACCOUNT] }, async (control) => {
+      try {
+        await upload(control)
       }
-      throw new Error(errorHint || t('cloud.sharing.failed'), { cause: error })
-    }
-  }))
+      catch (error) {
+        const errorHint = error instanceof StacksNotShared ? error.message : describeArtifactError(error)
+        if (!control.signal.aborted) {
+          // The upload may have failed because the account or the team is gone.
+          void useProfileStore().fetchProfile(true)
+          void useNotificationLogger().exposeError({
+            message: t('cloud.sharing.failed'),
+            metadata: { teamId: team.id, itemId, name, artifactType: kind, error: String(error), errorMessage: errorHint },
+          })
+        }
+        throw new Error(errorHint || t('cloud.sharing.failed'), { cause: error })
+      }
+    }),
+  )
   if (shared.isOk)
     tellDone(t('cloud.sharing.done', { name }))
   return shared.isOk

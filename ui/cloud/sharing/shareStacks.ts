@@ -18,7 +18,9 @@ export async function mayShareStacks(name: string, team: string, metadata: Knowl
   let isAgreed = false
   await useConfirmDialogs().confirmAction({
     header: t('cloud.sharing.question', { name, team }),
-    message: metadata.exportType === 'single' ? t('cloud.sharing.stackText', {}, sources) : t('cloud.sharing.folderText', { stacks: stacks.length, count: sources }),
+    message: metadata.exportType === 'single'
+      ? t('cloud.sharing.stackText', {}, sources)
+      : t('cloud.sharing.folderText', { stacks: stacks.length, count: sources }),
     acceptLabel: t('cloud.sharing.accept'),
     isAlwaysAsked: true,
     onConfirm: () => isAgreed = true,

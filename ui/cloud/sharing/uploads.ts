@@ -24,7 +24,11 @@ const running = new Set<string>()
 export const isUploading = (itemId: string): boolean => running.has(itemId)
 
 /** Uploads in the desktop process. Aborting the signal stops the upload there, without waiting until it has tidied up. */
-async function runUpload<T>(itemIds: string[], { signal = new AbortController().signal, onProgress }: UploadOptions, send: (access: AccountAccess) => Promise<T>): Promise<T> {
+async function runUpload<T>(
+  itemIds: string[],
+  { signal = new AbortController().signal, onProgress }: UploadOptions,
+  send: (access: AccountAccess) => Promise<T>,
+): Promise<T> {
   const desktop = requireDesktopApi()
   const access = await accountAccess()
   if (signal.aborted)
@@ -57,7 +61,11 @@ interface JsonArtifactUpload extends ArtifactIdentity, UploadOptions {
 
 export async function uploadJsonArtifact({ name, data, contentType, signal, onProgress, ...identity }: JsonArtifactUpload): Promise<void> {
   const item = { identity, name, contentBase64: toBase64(JSON.stringify(data)), contentType }
-  const report = await runUpload([identity.itemId ?? ''], { signal, onProgress }, access => requireDesktopApi().sendAndReceive(ARTIFACTS_IPC_CHANNELS.UPLOAD_JSON_LIST, { ...access, items: [item] }))
+  const report = await runUpload(
+    [identity.itemId ?? ''],
+    { signal, onProgress },
+    access => requireDesktopApi().sendAndReceive(ARTIFACTS_IPC_CHANNELS.UPLOAD_JSON_LIST, { ...access, items: [item] }),
+  )
   if (report.ok && !report.failed)
     return
   const error = report.errors[0]?.error
@@ -65,7 +73,11 @@ export async function uploadJsonArtifact({ name, data, contentType, signal, onPr
 }
 
 export async function uploadStack(request: Omit<ShareToCloudRequest, keyof AccountAccess> & { itemId: string }, options: UploadOptions): Promise<void> {
-  const answer = await runUpload([request.itemId], options, access => requireDesktopApi().sendAndReceive(ARTIFACTS_IPC_CHANNELS.SHARE_TO_CLOUD, { ...access, ...request }))
+  const answer = await runUpload(
+    [request.itemId],
+    options,
+    access => requireDesktopApi().sendAndReceive(ARTIFACTS_IPC_CHANNELS.SHARE_TO_CLOUD, { ...access, ...request }),
+  )
   if (!answer.ok)
     throw wasAborted()
 }
@@ -73,5 +85,7 @@ export async function uploadStack(request: Omit<ShareToCloudRequest, keyof Accou
 /** Answers what could not be uploaded. */
 export async function uploadStacks(items: FolderSyncRequest['items'], options: UploadOptions): Promise<{ name: string, error: string }[]> {
   const itemIds = items.map(({ identity }) => identity.itemId!)
-  return (await runUpload(itemIds, options, access => requireDesktopApi().sendAndReceive(ARTIFACTS_IPC_CHANNELS.SYNC_FOLDER_TO_CLOUD, { ...access, items }))).errors
+  const sync = (access: AccountAccess) => requireDesktopApi().sendAndReceive(ARTIFACTS_IPC_CHANNELS.SYNC_FOLDER_TO_CLOUD, { ...access, items })
+  const { errors } = await runUpload(itemIds, options, sync)
+  return errors
 }

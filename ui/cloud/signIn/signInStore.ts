@@ -75,8 +75,14 @@ export const useSignInStore = defineStore('signIn', () => {
     if (sessions.session)
       return
     step.value = { name: 'form', failure: tellFailure(message) }
-    if (!isPageShown())
-      toast.add({ severity: 'error', summary: tellFailure(message), life: 8000, action: { label: t('cloud.signIn.title'), run: () => void router.push(SIGN_IN_PATH) } })
+    if (!isPageShown()) {
+      toast.add({
+        severity: 'error',
+        summary: tellFailure(message),
+        life: 8000,
+        action: { label: t('cloud.signIn.title'), run: () => void router.push(SIGN_IN_PATH) },
+      })
+    }
   }
 
   desktop.on('sso:backendSuccess', () => void finish())

@@ -12,8 +12,12 @@ onAttachmentsChanged(rows => rows.forEach(row => known.has(row.id) && known.set(
 /** The records behind references, in their order; those that are deleted are left out. */
 export function useAttachmentRows(ids: () => string[]): ComputedRef<AttachmentRow[]> {
   watch(() => ids().filter(id => !known.has(id)).join(), async (missing) => {
-    if (missing)
-      (await fetchAttachmentsByIds(missing.split(','))).unwrap(rows => rows.forEach(row => known.set(row.id, row)), error => logError('Failed to load attachments by ids', error))
+    if (missing) {
+      (await fetchAttachmentsByIds(missing.split(','))).unwrap(
+        rows => rows.forEach(row => known.set(row.id, row)),
+        error => logError('Failed to load attachments by ids', error),
+      )
+    }
   }, { immediate: true })
   return computed(() => ids().flatMap(id => known.get(id) ?? []))
 }

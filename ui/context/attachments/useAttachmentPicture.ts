@@ -8,7 +8,9 @@ import { webPicturesOf } from './webPictures.ts'
 export type PicturedAttachment = Pick<AttachmentRow, 'type' | 'metadata' | 'fileId'>
 
 /** Earlier versions stored some pictures as documents. */
-export const isPicture = ({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): boolean => type === 'image' || (type === 'document' && isPictureType(metadata?.type))
+export function isPicture({ type, metadata }: Pick<AttachmentRow, 'type' | 'metadata'>): boolean {
+  return type === 'image' || (type === 'document' && isPictureType(metadata?.type))
+}
 
 /** A video or sound that lies in the library itself. */
 export const isPlayable = ({ metadata }: Pick<AttachmentRow, 'metadata'>): boolean => isPlayableType(metadata?.type)

@@ -19,6 +19,8 @@ export function webPicturesOf({ type, metadata }: Pick<AttachmentRow, 'type' | '
 }
 
 /** Fetching may have effects: older attachments name the page itself, and a page outside may name a service of this network. */
-const mayBeAskedFor = (address: string, page: string) => address.startsWith('data:') || (!isSamePage(address, page) && (!isLocalHost(address) || isLocalHost(page)))
+function mayBeAskedFor(address: string, page: string) {
+  return address.startsWith('data:') || (!isSamePage(address, page) && (!isLocalHost(address) || isLocalHost(page)))
+}
 
 const isPictureAddress = (address: string) => /^(?:https?:\/\/|data:image\/)/i.test(address)

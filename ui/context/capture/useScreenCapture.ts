@@ -86,7 +86,9 @@ export function useScreenCapture(ownerId: string) {
       report(taken.error)
       return Result.err(taken.error)
     }
-    return taken.value ? useSplitAttachmentsStore(ownerId).attachmentsStore.addAttachmentFiles([taken.value], { source: 'screenshot', folderId }) : Result.ok([])
+    return taken.value
+      ? useSplitAttachmentsStore(ownerId).attachmentsStore.addAttachmentFiles([taken.value], { source: 'screenshot', folderId })
+      : Result.ok([])
   }
 
   async function refresh(load: () => Promise<void>): Promise<boolean> {

@@ -25,6 +25,11 @@ export function trayItemsOf({ all, arriving, pictureUrlOf }: Source, places: Rea
   const selected = all.filter(({ isSelected }) => isSelected)
   const detailOf = (row: typeof selected[number]) => [addedAt(row, selected, 'short'), attachmentDetail(row)].filter(Boolean).join(' · ')
   const ready = selected.map((row): TrayItem => ({ ...row, state: 'ready', detail: detailOf(row), pictureUrl: pictureUrlOf(row.id) }))
-  const onTheirWay = arriving.filter(({ attachmentId }) => !ready.some(({ id }) => id === attachmentId)).map(({ size, error, ...item }): TrayItem => ({ ...item, fileId: '', metadata: { size }, detail: error ?? '' }))
+  const onTheirWay = arriving.filter(({ attachmentId }) => !ready.some(({ id }) => id === attachmentId)).map(({ size, error, ...item }): TrayItem => ({
+    ...item,
+    fileId: '',
+    metadata: { size },
+    detail: error ?? '',
+  }))
   return [...ready, ...onTheirWay].sort((a, b) => placeOf(a) - placeOf(b))
 }

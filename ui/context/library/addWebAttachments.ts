@@ -28,10 +28,13 @@ const mayHaveGrown = ({ type, metadata }: AttachmentRow) => type === 'youTubeLin
 /** Answers a function that finds the attachment of an address, or makes it. Each video comes into the library once, a page anew when its copy is old. */
 export function addWebAttachments(folderId?: string): (address: string, signal: AbortSignal) => Promise<AttachmentRow> {
   const known = new Map<AttachmentType, Promise<Map<string, AttachmentRow | Promise<AttachmentRow>>>>()
-  const loadKnown = async (type: AttachmentType) => new Map((await fetchAttachmentsOfType(type)).unwrap().reverse().flatMap((row): [string, AttachmentRow][] => {
-    const key = keyOf[type]!(row)
-    return key ? [[key, row]] : []
-  }))
+  const loadKnown = async (type: AttachmentType) =>
+    new Map(
+      (await fetchAttachmentsOfType(type)).unwrap().reverse().flatMap((row): [string, AttachmentRow][] => {
+        const key = keyOf[type]!(row)
+        return key ? [[key, row]] : []
+      }),
+    )
 
   return async (address, callerSignal) => {
     const videoId = parseYouTubeVideoId(address)

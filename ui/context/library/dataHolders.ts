@@ -23,11 +23,16 @@ export const dataHolders: AttachmentHolder[] = [
     label: 'attachments.holders.split',
     icon: 'tabler:columns-2',
     order: 10,
-    find: async attachmentId => Promise.all((await findChatSplitsUsingAttachment(attachmentId)).map(async ({ id, conversationTitle, conversationId, conversationSplits }) => {
-      const splits = inSplitOrder((await fetchConversationTextWithChatSplits(conversationId)).unwrap().chatSplits, conversationSplits)
-      const number = splits.findIndex(split => split.id === id) + 1
-      return { id, name: t('labelled', { label: t('chatSplit.label', { number }), value: conversationTitle ?? '' }), extras: { conversationId, chatSplitId: id } }
-    })),
+    find: async attachmentId =>
+      Promise.all((await findChatSplitsUsingAttachment(attachmentId)).map(async ({ id, conversationTitle, conversationId, conversationSplits }) => {
+        const splits = inSplitOrder((await fetchConversationTextWithChatSplits(conversationId)).unwrap().chatSplits, conversationSplits)
+        const number = splits.findIndex(split => split.id === id) + 1
+        return {
+          id,
+          name: t('labelled', { label: t('chatSplit.label', { number }), value: conversationTitle ?? '' }),
+          extras: { conversationId, chatSplitId: id },
+        }
+      })),
     routeTo: ({ extras }) => conversationRoute({ cid: extras?.conversationId as string }),
     remove: ({ id }, attachmentId) => Result.from(async () => (await ofChat()).detachFromSplit(id, attachmentId)),
     removeAll: references.removeAttachmentsFromChatSplits,

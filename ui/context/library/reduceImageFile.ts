@@ -30,5 +30,8 @@ export async function reduceWhenWanted(file: File): Promise<File> {
   const settings = useSettingsStore()
   if (!isReducible(file.type) || await settings.findSetting(IMAGE_REDUCTION_MODE, 'off') !== 'auto')
     return file
-  return reduceImageFile({ file, qualityPercent: Number(await settings.findSetting(IMAGE_REDUCTION_QUALITY, String(DEFAULT_IMAGE_QUALITY))) || DEFAULT_IMAGE_QUALITY })
+  return reduceImageFile({
+    file,
+    qualityPercent: Number(await settings.findSetting(IMAGE_REDUCTION_QUALITY, String(DEFAULT_IMAGE_QUALITY))) || DEFAULT_IMAGE_QUALITY,
+  })
 }

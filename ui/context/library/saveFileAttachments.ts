@@ -33,7 +33,10 @@ export async function ensureTargetFolder(folderId: string): Promise<void> {
 }
 
 async function saveFile(file: File, { slug, source = 'upload', folderId, url, signal, onProgress }: SavingOptions): Promise<AttachmentRow> {
-  const { name, type, size, content, documentMetadata, hasText, gaps } = await convertBesidePage(file, { signal, onProgress: progress => onProgress?.(file, progress) })
+  const { name, type, size, content, documentMetadata, hasText, gaps } = await convertBesidePage(file, {
+    signal,
+    onProgress: progress => onProgress?.(file, progress),
+  })
   const fileId = newFileId(name)
   return storeFileWithRow(slug, fileId, content, async () => {
     signal?.throwIfAborted()

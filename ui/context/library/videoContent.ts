@@ -26,7 +26,9 @@ function parseTimestampedTranscript(text: string): { timestamp: string, text: st
   const marks = [...whole.matchAll(/(?:\*\*)?(?<!\d)(\d{1,2}:\d{2}(?::\d{2})?)(?!\d)(?:\*\*)?(?:\s*·)?/g)]
   if (marks.length < 2)
     return []
-  return marks.map((mark, index) => ({ timestamp: mark[1]!, text: whole.slice(mark.index + mark[0].length, marks[index + 1]?.index).replace(/^[·\-:\s]+/, '').trim() })).filter(entry => entry.text)
+  return marks
+    .map((mark, index) => ({ timestamp: mark[1]!, text: whole.slice(mark.index + mark[0].length, marks[index + 1]?.index).replace(/^[·\-:\s]+/, '').trim() }))
+    .filter(entry => entry.text)
 }
 
 /** "1:02:05" */
@@ -36,10 +38,18 @@ export function clockTime(seconds: number): string {
   return hours > 0 ? `${hours}:${String(minutes).padStart(2, '0')}:${rest}` : `${minutes}:${rest}`
 }
 
-const linesAt = (timestamp: string, text: string) => splitTranscriptText(text).map((piece, index) => index === 0 ? `**${timestamp}** · ${piece}` : `   · ${piece}`)
+function linesAt(timestamp: string, text: string) {
+  return splitTranscriptText(text).map((piece, index) => index === 0 ? `**${timestamp}** · ${piece}` : `   · ${piece}`)
+}
 
 export function formatYouTubeTranscript(segments: readonly Partial<TranscriptSegment>[] | null = []): string {
-  const spoken = (segments ?? []).map(({ text = '', offset, duration }) => ({ text: text.trim(), offset: Number.isFinite(offset) ? offset! : 0, duration: Number.isFinite(duration) ? duration! : 0 })).filter(({ text }) => text)
+  const spoken = (segments ?? [])
+    .map(({ text = '', offset, duration }) => ({
+      text: text.trim(),
+      offset: Number.isFinite(offset) ? offset! : 0,
+      duration: Number.isFinite(duration) ? duration! : 0,
+    }))
+    .filter(({ text }) => text)
   const [only, second] = spoken
   // Some sources give the whole transcript as one text with the times in it.
   if (only && !second && only.offset === 0 && only.duration === 0) {

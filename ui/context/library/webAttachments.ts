@@ -30,7 +30,9 @@ async function saveContents(type: AttachmentType, contents: BuiltContent[], slug
   await ensureTargetFolder(folderId)
   const saved = await Promise.all(contents.map(({ metadata, content }) => {
     const fileId = generateId()
-    return Result.from(() => storeFileWithRow(slug, fileId, content, async () => (await saveAttachmentRecords([{ name: metadata.title, fileId, metadata }], type, folderId)).unwrap()))
+    return Result.from(() =>
+      storeFileWithRow(slug, fileId, content, async () => (await saveAttachmentRecords([{ name: metadata.title, fileId, metadata }], type, folderId)).unwrap()),
+    )
   }))
   const failures = saved.flatMap(result => result.isErr ? result.error : [])
   failures.forEach(error => logError('Failed to save attachment', error))
@@ -48,7 +50,11 @@ async function saveFile({ name, type, bytes }: WebFile, url: string, slug: strin
 }
 
 /** Stores pages, and the pictures and documents that were found instead of a page. */
-export async function saveWebpageAttachments(pages: readonly WebContentResponse[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> {
+export async function saveWebpageAttachments(
+  pages: readonly WebContentResponse[],
+  slug: string,
+  folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID,
+): Promise<AttachmentRow[]> {
   const files = await Promise.all(pages.flatMap(({ file, data }) => file ? saveFile(file, data.url, slug, folderId) : []))
   const contents = await Promise.all(pages.filter(({ file }) => !file).map(async ({ data }) => {
     const thumbnailDataUrl = data.thumbnailDataUrl && await shrinkPicture(data.thumbnailDataUrl)
@@ -64,6 +70,10 @@ export async function addTranscript(video: AttachmentRow, info: YouTubeInfo, slu
   return (await updateAttachmentStructuredMetadata({ attachmentId: video.id, metadata })).unwrap()
 }
 
-export function saveYouTubeAttachments(videos: readonly YouTubeInfo[], slug: string, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<AttachmentRow[]> {
+export function saveYouTubeAttachments(
+  videos: readonly YouTubeInfo[],
+  slug: string,
+  folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID,
+): Promise<AttachmentRow[]> {
   return saveContents('youTubeLink', videos.map(buildYouTubeAttachmentContent), slug, folderId)
 }

@@ -91,19 +91,27 @@ function pickPrimaryImageUrl({ rawContent, pageUrl }: { rawContent: string, page
 }
 
 function normalizeSocialCard(card: SocialMetadata | undefined): SocialMetadata | undefined {
-  const values = { title: textOf(card?.title), description: cleanWebpageSnippet(card?.description), image: toWebAddress(card?.image, card?.url), url: textOf(card?.url) }
+  const values = {
+    title: textOf(card?.title),
+    description: cleanWebpageSnippet(card?.description),
+    image: toWebAddress(card?.image, card?.url),
+    url: textOf(card?.url),
+  }
   return Object.values(values).some(Boolean) ? values : undefined
 }
 
 /** The first paragraph that is long enough to say something. */
-const describeContent = (content: string) => content.split(/\n\s*\n/).values().filter(part => !/^\s*(?:[#\-*|>]|```)/.test(part)).map(cleanWebpageSnippet).find(part => part && part.length >= 60)
+function describeContent(content: string) {
+  return content.split(/\n\s*\n/).values().filter(part => !/^\s*(?:[#\-*|>]|```)/.test(part)).map(cleanWebpageSnippet).find(part => part && part.length >= 60)
+}
 
 /** A page as its attachment stores it: a text for models, and what the library shows of it. */
 export function buildWebpageAttachmentContent(page: Partial<WebContentInfo>): { metadata: AttachmentMetadata & { title: string }, content: string } {
   const content = textOf(page.content) ?? ''
   const openGraph = normalizeSocialCard(page.openGraph)
   const twitter = normalizeSocialCard(page.twitter)
-  const primaryImage = pickPrimaryImageUrl({ rawContent: content, pageUrl: page.url }) ?? toWebAddress(page.thumbnailUrl, page.url) ?? openGraph?.image ?? twitter?.image
+  const primaryImage = pickPrimaryImageUrl({ rawContent: content, pageUrl: page.url }) ?? toWebAddress(page.thumbnailUrl, page.url) ?? openGraph?.image
+    ?? twitter?.image
   const thumbnailDataUrl = textOf(page.thumbnailDataUrl)
   const title = textOf(page.title) ?? 'Webpage'
   const description = cleanWebpageSnippet(page.description) ?? openGraph?.description ?? twitter?.description ?? describeContent(content)

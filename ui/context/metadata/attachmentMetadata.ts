@@ -83,7 +83,8 @@ function withoutWritten(description: AttachmentMetadataDraft, before: Attachment
 /** Answers whether the attachment was described; a stopped run leaves it as it was. */
 async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo, maxTags: number, signal: AbortSignal): Promise<DescribingOutcome> {
   const { id: attachmentId, processingStatus, processedAt } = attachment
-  const setState = async (state: Omit<Parameters<typeof updateAttachmentProcessingState>[0], 'attachmentId'>) => (await updateAttachmentProcessingState({ attachmentId, ...state })).unwrap()
+  const setState = async (state: Omit<Parameters<typeof updateAttachmentProcessingState>[0], 'attachmentId'>) =>
+    (await updateAttachmentProcessingState({ attachmentId, ...state })).unwrap()
   const findRow = async () => (await fetchAttachmentsByIds([attachmentId])).unwrap(([row]) => row ?? 'deleted', () => undefined)
   if (await findRow() === 'deleted')
     return 'skipped'
@@ -105,17 +106,26 @@ async function processAttachment(attachment: AttachmentRow, modelInfo: ModelInfo
     if (await findRow() === 'deleted')
       return 'skipped'
     if (signal.aborted) {
-      await setState({ processingStatus: processingStatus === 'processing' ? 'notProcessed' : processingStatus, processedAt: processingStatus === 'processed' ? processedAt : null })
+      await setState({
+        processingStatus: processingStatus === 'processing' ? 'notProcessed' : processingStatus,
+        processedAt: processingStatus === 'processed' ? processedAt : null,
+      })
       return 'skipped'
     }
     logError('Failed to process attachment', attachment.name, error)
-    await setState({ processingStatus: 'failed', extras: { processingErrorMessage: (error instanceof Error && error.message) || 'Failed to process attachment' } })
+    await setState({
+      processingStatus: 'failed',
+      extras: { processingErrorMessage: (error instanceof Error && error.message) || 'Failed to process attachment' },
+    })
     return 'failed'
   }
 }
 
 /** Has models describe attachments, one after the other. One batch runs at a time; the list of jobs shows and stops it. */
-export async function processAttachmentMetadataBatch(attachments: readonly AttachmentRow[], { onMissingModel, requireAllModels = false }: BatchOptions = {}): Promise<MetadataBatchResult> {
+export async function processAttachmentMetadataBatch(
+  attachments: readonly AttachmentRow[],
+  { onMissingModel, requireAllModels = false }: BatchOptions = {},
+): Promise<MetadataBatchResult> {
   const result: MetadataBatchResult = { processedCount: 0, failedCount: 0, skippedCount: 0, started: false, aborted: false }
   if (attachments.length === 0 || isRunning.value)
     return result
@@ -172,7 +182,10 @@ async function tellFailures(): Promise<void> {
   const countOf = (status: AttachmentRow['processingStatus']) => rows.filter(({ processingStatus }) => processingStatus === status).length
   const count = countOf('failed')
   if (count > 0) {
-    const detail = formatSentences([t('studio3.context.messages.processedDetail', {}, countOf('processed')), t('studio3.context.messages.failedDetail', { count })])
+    const detail = formatSentences([
+      t('studio3.context.messages.processedDetail', {}, countOf('processed')),
+      t('studio3.context.messages.failedDetail', { count }),
+    ])
     useAppToast().add({ severity: 'warn', summary: t('studio3.context.messages.someNotProcessed'), detail, life: TOAST_LIFE_MS })
   }
 }

@@ -45,7 +45,9 @@ const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}][\p{L}\p
 
 const countEach = (items: readonly string[]) => items.reduce((counts, item) => counts.set(item, (counts.get(item) ?? 0) + 1), new Map<string, number>())
 
-const mostFrequent = (counts: Map<string, number>) => [...counts].sort(([a, countOfA], [b, countOfB]) => countOfB - countOfA || a.localeCompare(b)).map(([item]) => item)
+function mostFrequent(counts: Map<string, number>) {
+  return [...counts].sort(([a, countOfA], [b, countOfB]) => countOfB - countOfA || a.localeCompare(b)).map(([item]) => item)
+}
 
 /** The sentences with the text's most frequent words, in the order of the text. Those at the beginning count a little more. */
 function pickKeySentences({ rawContent, stopWords, maxSentences }: { rawContent: string, stopWords: ReadonlySet<string>, maxSentences: number }): string[] {
@@ -56,19 +58,27 @@ function pickKeySentences({ rawContent, stopWords, maxSentences }: { rawContent:
     const frequency = words.reduce((sum, word) => sum + (counts.get(word) ?? 0), 0) / Math.sqrt(words.length || 1)
     return { sentence, position, score: frequency * (1 + 0.3 * (1 - position / sentences.length)) }
   })
-  return scored.sort((a, b) => b.score - a.score || a.position - b.position).slice(0, Math.max(1, maxSentences)).sort((a, b) => a.position - b.position).map(({ sentence }) => sentence)
+  return scored.sort((a, b) => b.score - a.score || a.position - b.position).slice(0, Math.max(1, maxSentences)).sort((a, b) => a.position - b.position).map((
+    { sentence },
+  ) => sentence)
 }
 
 /** Seeds first, then pairs of words that come more than once, then single words. */
-function deriveTags({ text, stopWords, maxTags = DEFAULT_TAG_COUNT, seedTags = [] }: { text: string, stopWords: ReadonlySet<string>, maxTags?: number, seedTags?: string[] }): string[] {
+function deriveTags(
+  { text, stopWords, maxTags = DEFAULT_TAG_COUNT, seedTags = [] }: { text: string, stopWords: ReadonlySet<string>, maxTags?: number, seedTags?: string[] },
+): string[] {
   const words = wordsOf(text).filter(word => word.length >= 4 && word.length <= 28 && !stopWords.has(word) && !GENERIC_TAGS.has(word))
-  const pairs = countEach(words.slice(1).flatMap((word, index) => word !== words[index] && `${words[index]} ${word}`.length <= MAX_PAIR ? `${words[index]} ${word}` : []))
+  const pairs = countEach(
+    words.slice(1).flatMap((word, index) => word !== words[index] && `${words[index]} ${word}`.length <= MAX_PAIR ? `${words[index]} ${word}` : []),
+  )
   const repeated = new Map([...pairs].filter(([, count]) => count >= 2))
   return withoutGeneric(normalizeTags([...seedTags, ...mostFrequent(repeated), ...mostFrequent(countEach(words))])).slice(0, Math.max(1, maxTags))
 }
 
 /** What a text says of itself, without a model. */
-export function deriveDocumentMetadata({ attachmentName, rawContent, maxTags }: { attachmentName: string, rawContent: string, maxTags?: number }): AttachmentMetadataDraft | undefined {
+export function deriveDocumentMetadata(
+  { attachmentName, rawContent, maxTags }: { attachmentName: string, rawContent: string, maxTags?: number },
+): AttachmentMetadataDraft | undefined {
   const text = collapse(rawContent)
   if (!isReadableText(text))
     return undefined
@@ -96,17 +106,27 @@ export function readYouTubeAttachmentFacts({ name, metadata }: Pick<AttachmentRo
 /** The spoken text without the times before each line. */
 const transcriptOf = (content: string) => content.replace(/^[\s\S]*?\n-{10}\n/, '').replace(/^(?:\*\*[\d:]+\*\*)?[ \-]*(?:·|-)\s*/gm, '').trim()
 
-export function deriveYouTubeMetadata({ attachment, rawContent, maxTags = DEFAULT_TAG_COUNT }: { attachment: Pick<AttachmentRow, 'type' | 'name' | 'metadata'>, rawContent: string, maxTags?: number }): AttachmentMetadataDraft | undefined {
+export function deriveYouTubeMetadata(
+  { attachment, rawContent, maxTags = DEFAULT_TAG_COUNT }: {
+    attachment: Pick<AttachmentRow, 'type' | 'name' | 'metadata'>
+    rawContent: string
+    maxTags?: number
+  },
+): AttachmentMetadataDraft | undefined {
   const { title, author, channelName, durationInSeconds } = readYouTubeAttachmentFacts(attachment)
   const transcript = transcriptOf(rawContent)
   if (attachment.type !== 'youTubeLink' || (!title && !transcript))
     return undefined
-  const highlights = pickKeySentences({ rawContent: transcript, stopWords: TRANSCRIPT_STOP_WORDS, maxSentences: KEY_SENTENCES }).join(' ').slice(0, MAX_HIGHLIGHTS)
+  const highlights = pickKeySentences({ rawContent: transcript, stopWords: TRANSCRIPT_STOP_WORDS, maxSentences: KEY_SENTENCES }).join(' ').slice(
+    0,
+    MAX_HIGHLIGHTS,
+  )
   const tags = deriveTags({ text: [title, channelName, author, transcript].join('\n'), stopWords: TRANSCRIPT_STOP_WORDS, maxTags: maxTags + 3 })
   const topics = tags.slice(0, 3).join(', ')
   const presenter = channelName || author
   const minutes = durationInSeconds === undefined ? undefined : Math.max(1, Math.round(durationInSeconds / 60))
-  const shortDescription = collapse([title, presenter && `by ${presenter}`, topics && `covering ${topics}`].filter(Boolean).join(' ')).slice(0, MAX_SHORT) || `YouTube: ${attachment.name}`
+  const shortDescription = collapse([title, presenter && `by ${presenter}`, topics && `covering ${topics}`].filter(Boolean).join(' ')).slice(0, MAX_SHORT)
+    || `YouTube: ${attachment.name}`
   const longDescription = [
     title && `This YouTube video${presenter && ` by ${presenter}`}${minutes === undefined ? '' : ` (${minutes} minute${minutes === 1 ? '' : 's'})`}.`,
     topics && `Primary topics include ${topics}.`,
@@ -119,10 +139,13 @@ const isSame = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toL
 const sentenceCount = (text: string) => text.split(SENTENCE_END).filter(Boolean).length
 
 /** The description names only the kind or title of the video. */
-function isWeakYouTubeMetadata({ attachment, shortDescription, longDescription }: AttachmentMetadataDraft & { attachment: MetadataSources['attachment'] }): boolean {
+function isWeakYouTubeMetadata(
+  { attachment, shortDescription, longDescription }: AttachmentMetadataDraft & { attachment: MetadataSources['attachment'] },
+): boolean {
   const long = longDescription.toLowerCase()
   return attachment.type === 'youTubeLink'
-    && (long.includes('youtube attachment') || long.includes(`attachment ${attachment.name.toLowerCase()}`) || (sizeOf(shortDescription) < 28 && isSame(shortDescription, readYouTubeAttachmentFacts(attachment).title)))
+    && (long.includes('youtube attachment') || long.includes(`attachment ${attachment.name.toLowerCase()}`)
+      || (sizeOf(shortDescription) < 28 && isSame(shortDescription, readYouTubeAttachmentFacts(attachment).title)))
 }
 
 /** Too thin to be of use, or only the file's name again. */
@@ -148,7 +171,9 @@ interface MetadataSources {
 }
 
 /** Takes the text's own words where the model had little to say. */
-export function mergeModelAndDerivedMetadata({ attachment, modelMetadata, derivedMetadata, maxTags = DEFAULT_TAG_COUNT }: MetadataSources): AttachmentMetadataDraft {
+export function mergeModelAndDerivedMetadata(
+  { attachment, modelMetadata, derivedMetadata, maxTags = DEFAULT_TAG_COUNT }: MetadataSources,
+): AttachmentMetadataDraft {
   const model = cut(modelMetadata, maxTags)
   if (!derivedMetadata)
     return model
@@ -156,9 +181,15 @@ export function mergeModelAndDerivedMetadata({ attachment, modelMetadata, derive
   const combined = withoutGeneric(normalizeTags([...model.tags, ...derived.tags]).slice(0, maxTags))
   if (isWeakModelMetadata({ ...model, attachmentName: attachment.name }) || isWeakYouTubeMetadata({ ...model, attachment })) {
     const shortDescription = derived.shortDescription || model.shortDescription
-    return { shortDescription, longDescription: derived.longDescription || model.longDescription || shortDescription, tags: [combined, derived.tags, model.tags].find(tags => tags.length > 0) ?? [] }
+    return {
+      shortDescription,
+      longDescription: derived.longDescription || model.longDescription || shortDescription,
+      tags: [combined, derived.tags, model.tags].find(tags => tags.length > 0) ?? [],
+    }
   }
-  const shortDescription = sizeOf(model.shortDescription) < 40 && derived.shortDescription.length > model.shortDescription.length ? derived.shortDescription : model.shortDescription
+  const shortDescription = sizeOf(model.shortDescription) < 40 && derived.shortDescription.length > model.shortDescription.length
+    ? derived.shortDescription
+    : model.shortDescription
   const isThin = sizeOf(model.longDescription) < 180 || sentenceCount(model.longDescription) < 2 || isSame(model.longDescription, shortDescription)
   return {
     shortDescription,

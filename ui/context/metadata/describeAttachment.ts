@@ -60,16 +60,25 @@ async function describePictures(description: Description): Promise<AttachmentMet
   const file = await getWorkspaceFile(`${fullWorkspaceAttachmentsPath(slug)}/${fileId}`)
   if (!file)
     throw new Error(t('attachments.metadataProcessing.fileMissing'))
-  const pictures = isVideo(attachment) ? await sampleVideoFrames(file.slice(0, file.size, metadata?.type)) : [toDataUrl(await toModelPicture(file, { storedType: metadata?.type, signal: description.signal }))]
+  const pictures = isVideo(attachment)
+    ? await sampleVideoFrames(file.slice(0, file.size, metadata?.type))
+    : [toDataUrl(await toModelPicture(file, { storedType: metadata?.type, signal: description.signal }))]
   if (pictures.length === 0)
     throw new Error(t('attachments.metadataProcessing.noVideoFrames'))
   const context = [
     `Attachment Name: ${name}`,
     `Attachment Type: ${isVideo(attachment) ? 'video' : type}`,
     `Mime Type: ${metadata?.type || 'unknown'}`,
-    ...isVideo(attachment) ? ['Analyze sampled frames from the beginning, middle, and end of this video. Summarize scene progression and notable visual details.'] : [],
-  ].join('\n')
-  const answer = parseModelMetadataAnswer({ responseText: await askModel(description, await buildImageAnalysisPrompt(context), pictures), fallbackName: name, maxTags })
+    ...isVideo(attachment)
+      ? ['Analyze sampled frames from the beginning, middle, and end of this video. Summarize scene progression and notable visual details.']
+      : [],
+  ]
+    .join('\n')
+  const answer = parseModelMetadataAnswer({
+    responseText: await askModel(description, await buildImageAnalysisPrompt(context), pictures),
+    fallbackName: name,
+    maxTags,
+  })
   if (answer.longDescription === noDescription(name) || sizeOf(answer.longDescription) < MIN_VISION_ANSWER)
     throw new Error(t('attachments.metadataProcessing.visionResultNotDescriptive'))
   return { ...answer, tags: answer.tags.length > 0 ? answer.tags : [isVideo(attachment) ? 'video' : 'image'] }
@@ -78,7 +87,13 @@ async function describePictures(description: Description): Promise<AttachmentMet
 function videoFacts(attachment: AttachmentRow): string[] {
   const { title, channelName, author, durationInSeconds } = readYouTubeAttachmentFacts(attachment)
   const minutes = durationInSeconds === undefined ? '-' : Math.max(1, Math.round(durationInSeconds / 60))
-  return ['YouTube metadata context:', `- title: ${title || '-'}`, `- channel: ${channelName || '-'}`, `- author: ${author || '-'}`, `- durationMinutes: ${minutes}`]
+  return [
+    'YouTube metadata context:',
+    `- title: ${title || '-'}`,
+    `- channel: ${channelName || '-'}`,
+    `- author: ${author || '-'}`,
+    `- durationMinutes: ${minutes}`,
+  ]
 }
 
 async function describeText(description: Description): Promise<AttachmentMetadataDraft> {
@@ -89,12 +104,20 @@ async function describeText(description: Description): Promise<AttachmentMetadat
   if (!isReadableText(excerpt))
     throw new Error(t('attachments.metadataProcessing.noReadableText'))
   const isYouTube = type === 'youTubeLink'
-  const derivedMetadata = isYouTube ? deriveYouTubeMetadata({ attachment, rawContent, maxTags }) : deriveDocumentMetadata({ attachmentName: name, rawContent, maxTags })
+  const derivedMetadata = isYouTube
+    ? deriveYouTubeMetadata({ attachment, rawContent, maxTags })
+    : deriveDocumentMetadata({ attachmentName: name, rawContent, maxTags })
   const context = [...isYouTube ? videoFacts(attachment) : [], `Attachment Name: ${name}`, `Attachment Type: ${type}`, '', excerpt].join('\n')
-  const answer = parseModelMetadataAnswer({ responseText: await askModel(description, await buildDocumentAnalysisPrompt(context)), fallbackName: name, maxTags })
+  const answer = parseModelMetadataAnswer({
+    responseText: await askModel(description, await buildDocumentAnalysisPrompt(context)),
+    fallbackName: name,
+    maxTags,
+  })
   const modelMetadata = { ...answer, tags: answer.tags.length > 0 ? answer.tags : [isYouTube ? 'youtube' : 'document'] }
   return mergeModelAndDerivedMetadata({ attachment, modelMetadata, derivedMetadata, maxTags })
 }
 
 /** Has a model say what an attachment is about. */
-export const describeAttachment = (description: Description): Promise<AttachmentMetadataDraft> => needsVision(description.attachment) ? describePictures(description) : describeText(description)
+export function describeAttachment(description: Description): Promise<AttachmentMetadataDraft> {
+  return needsVision(description.attachment) ? describePictures(description) : describeText(description)
+}

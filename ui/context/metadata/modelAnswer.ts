@@ -11,7 +11,9 @@ const looksLikeJson = (text: string) => /^\s*[{[]|"(?:shortDescription|longDescr
 
 const readAnswer = (text: string) => extractJsonFromModelText(text, KEYS) as Answer | undefined
 
-const scoreOf = (answer: Answer) => KEYS.filter(key => typeof answer[key] === 'string' ? !looksLikeJson(answer[key]) && answer[key].trim() : Array.isArray(answer[key])).length
+function scoreOf(answer: Answer) {
+  return KEYS.filter(key => typeof answer[key] === 'string' ? !looksLikeJson(answer[key]) && answer[key].trim() : Array.isArray(answer[key])).length
+}
 
 const textIn = (value: unknown) => typeof value === 'string' && !looksLikeJson(value) ? collapse(value) : ''
 
@@ -25,9 +27,13 @@ function shorten(text: string): string {
 }
 
 /** What a model wrote of an attachment. Some put the whole answer into one of its fields, or write no JSON at all. */
-export function parseModelMetadataAnswer({ responseText, fallbackName, maxTags = DEFAULT_TAG_COUNT }: { responseText: string, fallbackName: string, maxTags?: number }): AttachmentMetadataDraft {
+export function parseModelMetadataAnswer(
+  { responseText, fallbackName, maxTags = DEFAULT_TAG_COUNT }: { responseText: string, fallbackName: string, maxTags?: number },
+): AttachmentMetadataDraft {
   const outer = readAnswer(responseText)
-  const inner = [outer?.shortDescription, outer?.longDescription].filter(value => typeof value === 'string' && looksLikeJson(value)).map(value => readAnswer(value as string))
+  const inner = [outer?.shortDescription, outer?.longDescription]
+    .filter(value => typeof value === 'string' && looksLikeJson(value))
+    .map(value => readAnswer(value as string))
   const [best] = [outer, ...inner].filter(answer => typeof answer === 'object' && answer !== null).sort((a, b) => scoreOf(b!) - scoreOf(a!))
   const plain = best ? '' : collapse(responseText.replace(/```\w*/g, '')).slice(0, MAX_PLAIN)
   const nothing = noDescription(fallbackName)

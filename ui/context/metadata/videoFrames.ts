@@ -4,7 +4,9 @@ const CLOSE_ENOUGH_SECONDS = 0.03
 /** Beginning, middle and end, as parts of the whole. */
 const SAMPLES = [0.05, 0.5, 0.95]
 
-function waitForVideoEvent({ videoElement, eventName, timeoutMs = 6000 }: { videoElement: HTMLVideoElement, eventName: string, timeoutMs?: number }): Promise<void> {
+function waitForVideoEvent(
+  { videoElement, eventName, timeoutMs = 6000 }: { videoElement: HTMLVideoElement, eventName: string, timeoutMs?: number },
+): Promise<void> {
   const end = new AbortController()
   return new Promise<void>((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error(`Timed out waiting for video ${eventName}`)), timeoutMs)

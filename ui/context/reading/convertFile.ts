@@ -41,7 +41,10 @@ function namePages(pages: readonly TextPiece[]): string {
 interface JoinedText { text: string, isRead: boolean, gaps: TextGaps }
 
 /** Joins the pieces until a limit is reached, and says at the end which one it was, and where there was nothing to read. */
-async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>, { maxChars = Infinity, maxPages = Infinity, timeoutMs = Infinity, signal, onProgress }: ReadingOptions): Promise<JoinedText> {
+async function joinPieces(
+  pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>,
+  { maxChars = Infinity, maxPages = Infinity, timeoutMs = Infinity, signal, onProgress }: ReadingOptions,
+): Promise<JoinedText> {
   const begin = performance.now()
   const kept: string[] = []
   const notes: string[] = []
@@ -77,7 +80,11 @@ async function joinPieces(pieces: AsyncIterable<TextPiece> | Iterable<TextPiece>
     text += `\n\n[These pages have no text that can be read, they may be scans: ${namePages(emptyPages)}]`
   if (unreadable.length > 0)
     text += `\n\n[These files could not be read: ${unreadable.map(({ filePath }) => filePath).join(', ')}]`
-  return { text: notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text, isRead, gaps: { pages: emptyPages.length, files: unreadable.length } }
+  return {
+    text: notes.length > 0 ? `${text}${TRUNCATION_NOTE}\n${notes.join('\n')}` : text,
+    isRead,
+    gaps: { pages: emptyPages.length, files: unreadable.length },
+  }
 }
 
 /** A picture that this page cannot show is refused by models too, with all that is in the same request. */

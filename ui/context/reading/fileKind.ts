@@ -71,8 +71,18 @@ export const isPlayableType = (type: string | undefined): boolean => /^(?:video|
 /** What programs say of files that they do not know. */
 const isGeneric = (type: string) => /^(?:application\/(?:octet-stream|x-binary|binary|unknown)|binary\/octet-stream)?$/i.test(type)
 
-const EXTENSIONS: Record<string, string> = { 'image/bmp': 'bmp', 'image/x-icon': 'ico', 'image/heic': 'heic', 'video/ogg': 'ogv', 'video/x-matroska': 'mkv', 'image/jpeg': 'jpg', 'audio/mpeg': 'mp3' }
-export const extensionOf = (type: string): string => EXTENSIONS[type] ?? type.split('/').at(-1)!.replace(/\+.*$/, '').replace('quicktime', 'mov').replace('plain', 'txt')
+const EXTENSIONS: Record<string, string> = {
+  'image/bmp': 'bmp',
+  'image/x-icon': 'ico',
+  'image/heic': 'heic',
+  'video/ogg': 'ogv',
+  'video/x-matroska': 'mkv',
+  'image/jpeg': 'jpg',
+  'audio/mpeg': 'mp3',
+}
+export function extensionOf(type: string): string {
+  return EXTENSIONS[type] ?? type.split('/').at(-1)!.replace(/\+.*$/, '').replace('quicktime', 'mov').replace('plain', 'txt')
+}
 
 /** For pictures, videos and sounds the bytes decide: models can read neither wrong types nor files that only pass for pictures, and many systems take "lines.ts" for a video. */
 function settleType({ name, type }: { name: string, type: string }, head: Uint8Array): string {

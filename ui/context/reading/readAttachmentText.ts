@@ -44,7 +44,9 @@ async function readStoredText(file: Blob, path: string, maxChars: number): Promi
   // Texts of PDFs were once stored with null characters for blanks.
   const text = await decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
   // `decodeText` leaves out the data of pictures: a text can be short, and still be cut off.
-  return text.length > maxChars || file.size > maxBytes ? `${text.slice(0, maxChars)}${TRUNCATION_NOTE}\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).` : text
+  return text.length > maxChars || file.size > maxBytes
+    ? `${text.slice(0, maxChars)}${TRUNCATION_NOTE}\n- Reached text size safety limit (${maxChars.toLocaleString('en-US')} characters).`
+    : text
 }
 
 function sizeRefusal(size: number, limit: number) {
@@ -84,7 +86,17 @@ async function keepText(path: string, cachePath: string, text: string, signal?: 
  * those that came by other ways as they were are converted once.
  */
 export async function readAttachmentText(request: AttachmentTextRequest): Promise<string> {
-  const { attachmentsPath, fileId, cacheScope, signal, onProgress, maxChars = MAX_CHARS, maxPdfPages = MAX_PDF_PAGES, maxPdfBytes = MAX_PDF_BYTES, timeoutMs = TIMEOUT_MS } = request
+  const {
+    attachmentsPath,
+    fileId,
+    cacheScope,
+    signal,
+    onProgress,
+    maxChars = MAX_CHARS,
+    maxPdfPages = MAX_PDF_PAGES,
+    maxPdfBytes = MAX_PDF_BYTES,
+    timeoutMs = TIMEOUT_MS,
+  } = request
   signal?.throwIfAborted()
   const path = await resolveMigratedAttachmentPath(`${attachmentsPath}/${fileId}`)
   const file = await readWorkspaceFile(path)
@@ -102,7 +114,15 @@ export async function readAttachmentText(request: AttachmentTextRequest): Promis
     return cached
   if (kind === 'pdf' && file.size > maxPdfBytes)
     return sizeRefusal(file.size, maxPdfBytes)
-  const { content } = await convertBesidePage(file, { signal, onProgress, maxChars, maxPages: maxPdfPages, maxTextItemsPerPage: request.maxPdfTextItemsPerPage, maxCharsPerPage: request.maxPdfCharsPerPage, timeoutMs })
+  const { content } = await convertBesidePage(file, {
+    signal,
+    onProgress,
+    maxChars,
+    maxPages: maxPdfPages,
+    maxTextItemsPerPage: request.maxPdfTextItemsPerPage,
+    maxCharsPerPage: request.maxPdfCharsPerPage,
+    timeoutMs,
+  })
   const text = typeof content === 'string' ? content : ''
   await keepText(path, cachePath, text, signal)
   return text

@@ -13,11 +13,28 @@ const MAX_DEPTH = 20
 /** Pictures within office files are large and have no text. */
 const isOfficeText = (path: string) => !/\/(?:media|embeddings|Pictures)\/|^Pictures\/|\.(?:jpe?g|png|gif|webp|[ot]tf|woff2?|mp[34])$/i.test(path)
 /** Files and folders that say how a project is built. Others with a dot hold passwords (".env"), or thousands of files (".git"). */
-const SHOWN = new Set(['.github', '.gitlab', '.circleci', '.gitlab-ci.yml', '.gitignore', '.gitattributes', '.dockerignore', '.editorconfig', '.env.example', '.env.sample', '.env.template'])
+const SHOWN = new Set([
+  '.github',
+  '.gitlab',
+  '.circleci',
+  '.gitlab-ci.yml',
+  '.gitignore',
+  '.gitattributes',
+  '.dockerignore',
+  '.editorconfig',
+  '.env.example',
+  '.env.sample',
+  '.env.template',
+])
 const isHidden = (path: string) => path.startsWith('__MACOSX/') || path.split('/').some(name => name.startsWith('.') && !SHOWN.has(name))
 
 /** What lies in a packed folder or came with a mail, each file under its path; what has no text is only named. */
-async function* readPackedFiles(files: [path: string, bytes: Uint8Array][], options: ReadingOptions, depth: number, canUnpack = false): AsyncGenerator<TextPiece> {
+async function* readPackedFiles(
+  files: [path: string, bytes: Uint8Array][],
+  options: ReadingOptions,
+  depth: number,
+  canUnpack = false,
+): AsyncGenerator<TextPiece> {
   for (const [path, bytes] of files) {
     options.signal?.throwIfAborted()
     const kind = kindOf(bytes.subarray(0, HEAD_LENGTH))
@@ -85,7 +102,13 @@ async function readText(bytes: Uint8Array, fileName: string, { asShown }: Readin
 }
 
 /** The text of any file that has one. `depth` grows with each file around it. `canUnpack` opens archives: those that were added, or came with a mail. */
-export async function readDocument(bytes: Uint8Array, fileName: string, options: ReadingOptions = {}, depth = 0, canUnpack = depth === 0): Promise<ReadDocument> {
+export async function readDocument(
+  bytes: Uint8Array,
+  fileName: string,
+  options: ReadingOptions = {},
+  depth = 0,
+  canUnpack = depth === 0,
+): Promise<ReadDocument> {
   if (depth > MAX_DEPTH)
     throw new UnreadableFile('damaged')
   switch (kindOf(bytes.subarray(0, HEAD_LENGTH))) {

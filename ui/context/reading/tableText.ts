@@ -5,4 +5,6 @@ export const onOneLine = (cell: string): string => cell.replace(/\s{2,}|[\t\n\v\
 export const noteInText = (note: string): string => onOneLine(note) && ` [${onOneLine(note)}]`
 
 /** What an editor has to say about a text, at its place. */
-export const commentInText = (comment: string, author?: string): string => onOneLine(comment) && noteInText(`Comment${author?.trim() ? ` by ${author}` : ''}: ${comment}`)
+export function commentInText(comment: string, author?: string): string {
+  return onOneLine(comment) && noteInText(`Comment${author?.trim() ? ` by ${author}` : ''}: ${comment}`)
+}

@@ -18,7 +18,8 @@ async function decodeNames(entries: FileEntry[]): Promise<string[]> {
   // Loaded only when needed: the tables of old encodings are large.
   const decoder = old.length > 0 ? (await import('#shared/web/encodingOf.ts')).decoderFor(Uint8Array.from(old)) : undefined
   // As Windows letters these bytes would be quotation marks and dashes: the name is from DOS, and the package reads it right.
-  const isDos = ({ rawFilename }: FileEntry) => decoder instanceof TextDecoder && decoder.encoding === 'windows-1252' && rawFilename.some(byte => byte > 0x7F && byte < 0xA0)
+  const isDos = ({ rawFilename }: FileEntry) =>
+    decoder instanceof TextDecoder && decoder.encoding === 'windows-1252' && rawFilename.some(byte => byte > 0x7F && byte < 0xA0)
   return entries.map(entry => isOld(entry) && !isDos(entry) ? decoder!.decode(entry.rawFilename) : entry.filename)
 }
 

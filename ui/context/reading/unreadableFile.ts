@@ -1,5 +1,17 @@
 /** Why a file or page cannot become text or a picture. Messages: "attachments.unreadable.<reason>". */
-export type UnreadableReason = 'damaged' | 'protected' | 'tooLarge' | 'unpacksTooLarge' | 'unknownFormat' | 'oldOffice' | 'noText' | 'noneReadable' | 'emptyPage' | 'vanished' | 'tooSlow' | 'cutOff'
+export type UnreadableReason
+  = | 'damaged'
+    | 'protected'
+    | 'tooLarge'
+    | 'unpacksTooLarge'
+    | 'unknownFormat'
+    | 'oldOffice'
+    | 'noText'
+    | 'noneReadable'
+    | 'emptyPage'
+    | 'vanished'
+    | 'tooSlow'
+    | 'cutOff'
 
 /** The reason travels from the worker to the page, which has the words for it. */
 export class UnreadableFile extends Error {

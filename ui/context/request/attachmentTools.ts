@@ -58,8 +58,16 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
     const { mimeType } = attachment
     if (attachment.isImage) {
       onMediaRead?.(row.id)
-      if (!includeDataUrl)
-        return { attachment, contentType: 'image', mimeType, includeDataUrl, dataUrl: null, note: 'Image dataUrl omitted by default to reduce context usage. Re-call with includeDataUrl=true only when needed.' }
+      if (!includeDataUrl) {
+        return {
+          attachment,
+          contentType: 'image',
+          mimeType,
+          includeDataUrl,
+          dataUrl: null,
+          note: 'Image dataUrl omitted by default to reduce context usage. Re-call with includeDataUrl=true only when needed.',
+        }
+      }
       // Within a text the picture would be a million letters that no model can look at.
       const { image, mediaType } = await toModelPicture(await readWorkspaceFile(path), { source: path, storedType: row.metadata?.type, signal })
       return {
@@ -72,7 +80,14 @@ export function createDynamicAttachmentsTools({ attachments, attachmentsPath, fo
     }
     if (attachment.isVideo) {
       onMediaRead?.(row.id)
-      return { attachment, contentType: 'video', mimeType, fileName: row.name, size: row.metadata?.size, note: 'Video attachment available for visual reference.' }
+      return {
+        attachment,
+        contentType: 'video',
+        mimeType,
+        fileName: row.name,
+        size: row.metadata?.size,
+        note: 'Video attachment available for visual reference.',
+      }
     }
     const text = await readAttachmentText({ attachmentsPath, fileId: row.fileId, signal })
     return { attachment, contentType: 'text', text: text.slice(0, maxChars), truncated: text.length > maxChars }

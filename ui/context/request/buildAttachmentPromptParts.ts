@@ -71,7 +71,12 @@ async function findMostBytes(together: readonly AttachmentReference[]): Promise<
   return Math.min(MOST_BYTES, mostBytesEach(ids.map(id => sizes.get(id) ?? 0)))
 }
 
-async function buildImagePromptParts(attachmentsPath: string, images: AttachmentRow[], together: readonly AttachmentReference[], signal?: AbortSignal): Promise<ImagePart[]> {
+async function buildImagePromptParts(
+  attachmentsPath: string,
+  images: AttachmentRow[],
+  together: readonly AttachmentReference[],
+  signal?: AbortSignal,
+): Promise<ImagePart[]> {
   const mostBytes = images.length > 0 ? await findMostBytes(together) : MOST_BYTES
   const parts = await Promise.all(images.map(async ({ id, name, fileId, metadata }): Promise<ImagePart[]> => {
     try {

@@ -17,7 +17,9 @@ import { buildFolderMetadataRows } from './folderMetadataRows.ts'
 const noRows = () => []
 
 /** Folders include their subfolders. */
-async function resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection }: { selectedAttachmentIds: string[], dynamicSelection: DynamicAttachmentSelection }): Promise<string[]> {
+async function resolveDynamicAttachmentIds(
+  { selectedAttachmentIds, dynamicSelection }: { selectedAttachmentIds: string[], dynamicSelection: DynamicAttachmentSelection },
+): Promise<string[]> {
   const folderIds = (await collectSubfolderIds(dynamicSelection.folderIds)).unwrap(ids => ids, noRows)
   const rows = await (dynamicSelection.includeAllAttachments ? fetchAllAttachments() : fetchAttachmentsByFolderIds(folderIds))
   return [...new Set([...selectedAttachmentIds, ...rows.unwrap(found => found.map(({ id }) => id), noRows)])]
@@ -75,7 +77,9 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
   const known = (await collectSubfolderIds(given.folderIds)).unwrap(ids => ids, () => given.folderIds)
   const selection = { ...given, folderIds: given.folderIds.filter(id => known.includes(id)) }
   // The model can still read what came with earlier messages, although it is not sent again.
-  const ofMessages = context.lineageMessageNodes.flatMap(({ attachments }) => (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })))
+  const ofMessages = context.lineageMessageNodes.flatMap(({ attachments }) =>
+    (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })),
+  )
   const references = [...attachmentsContext?.attachments ?? [], ...ofMessages]
   const selectedAttachmentIds = [...new Set(references.filter(({ isSelected }) => isSelected).map(({ id }) => id))]
   if (!hasDynamicSelection(selection))
@@ -87,7 +91,9 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
     return toPushMode(context)
   }
 
-  const rows = await withKnownFolders((await fetchAttachmentsByIds(await resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection: selection }))).unwrap(found => found, noRows))
+  const rows = await withKnownFolders(
+    (await fetchAttachmentsByIds(await resolveDynamicAttachmentIds({ selectedAttachmentIds, dynamicSelection: selection }))).unwrap(found => found, noRows),
+  )
   if (rows.length === 0)
     return toPushMode(context)
   const folderIds = [...new Set([...selection.folderIds, ...rows.map(({ folderId }) => folderId!)])]

@@ -5,7 +5,8 @@ import { readAttachmentsStudioFolderMetadata } from '#ui/data/attachments/folder
 export type FolderMetadataRow = ReturnType<typeof describeFolder>
 
 function describeFolder(folder: AttachmentFolderNode, path: string) {
-  const { summary = 'No folder metadata yet.', attachmentCount = 0, processedCount = 0, topTags = [], typeCounts = {} } = readAttachmentsStudioFolderMetadata(folder) ?? {}
+  const { summary = 'No folder metadata yet.', attachmentCount = 0, processedCount = 0, topTags = [], typeCounts = {} }
+    = readAttachmentsStudioFolderMetadata(folder) ?? {}
   return { id: folder.id, name: folder.name, path, summary, attachmentCount, processedCount, topTags, typeCounts }
 }
 

@@ -30,7 +30,10 @@ interface ModelPictureOptions {
 }
 
 /** A stored picture as one sees it, in a form that models take. The bytes know their type best; it fails for what is no picture. */
-export async function toModelPicture(file: Blob, { source, storedType = file.type, mostBytes = MOST_BYTES, signal }: ModelPictureOptions = {}): Promise<ModelPicture> {
+export async function toModelPicture(
+  file: Blob,
+  { source, storedType = file.type, mostBytes = MOST_BYTES, signal }: ModelPictureOptions = {},
+): Promise<ModelPicture> {
   const beginning = await readBytes(file.slice(0, NOTES_LENGTH))
   const mediaType = sniffMimeType(beginning.subarray(0, HEAD_LENGTH))
   const isKnown = KNOWN_TO_MODELS.includes(mediaType)

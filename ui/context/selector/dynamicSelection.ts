@@ -7,7 +7,9 @@ import { onDeleted } from '#ui/core/deletions.ts'
 import { collectSubfolderIds } from '#ui/data/attachments/attachmentFolders.ts'
 import { hasDynamicSelection, normalizeDynamicSelection, selectionOfSplit } from '#ui/data/projects/dynamicSelection.ts'
 
-const isSame = (a: DynamicAttachmentSelection, b: DynamicAttachmentSelection) => a.includeAllAttachments === b.includeAllAttachments && a.folderIds.join() === b.folderIds.join()
+function isSame(a: DynamicAttachmentSelection, b: DynamicAttachmentSelection) {
+  return a.includeAllAttachments === b.includeAllAttachments && a.folderIds.join() === b.folderIds.join()
+}
 
 /**
  * The folders that the model may search by itself. A split has those of its project until the user chooses
@@ -34,10 +36,18 @@ export const useDynamicSelection = defineScopedStore((ownerId) => {
   async function choose(chosen: DynamicAttachmentSelection): Promise<void> {
     const split = findSplit()
     const extras = split?.extras
-    if (!split)
+    if (!split) {
       ofForm.value = chosen
-    else if (extras?.attachmentsStudioDynamicSelectionOverridesProject !== true || !isSame(normalizeDynamicSelection(extras.attachmentsStudioDynamicSelection), chosen))
-      await session.setChatSplitAttributesByKey(ownerId, 'extras', { ...extras, attachmentsStudioDynamicSelection: { ...chosen }, attachmentsStudioDynamicSelectionOverridesProject: true })
+    }
+    else if (
+      extras?.attachmentsStudioDynamicSelectionOverridesProject !== true || !isSame(normalizeDynamicSelection(extras.attachmentsStudioDynamicSelection), chosen)
+    ) {
+      await session.setChatSplitAttributesByKey(ownerId, 'extras', {
+        ...extras,
+        attachmentsStudioDynamicSelection: { ...chosen },
+        attachmentsStudioDynamicSelectionOverridesProject: true,
+      })
+    }
   }
 
   /** Models that draw or film look into no folders, and coding agents have tools of their own. */

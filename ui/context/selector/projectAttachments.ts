@@ -7,7 +7,9 @@ import { useDynamicSelection } from './dynamicSelection.ts'
 export async function loadProjectAttachments(formId: string, project?: ConversationTextProjectRow): Promise<void> {
   await Promise.all([
     useSplitAttachmentsStore(formId).attachmentsStore.loadSelectableAttachments(project?.attachments),
-    useDynamicSelection(formId).choose(normalizeDynamicSelection(project?.extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | null | undefined)),
+    useDynamicSelection(formId).choose(
+      normalizeDynamicSelection(project?.extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | null | undefined),
+    ),
   ])
 }
 

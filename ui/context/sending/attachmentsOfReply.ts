@@ -13,7 +13,9 @@ import { extractGeneratedFiles } from './generatedFiles.ts'
 /** Stores the files that a model has made. The reply shows them, and what the model has read or named as its sources. */
 export async function attachmentsOfReply({ files, readIds, citedIds }: ReplyMedia): Promise<AttachmentReference[]> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
-  const { saved, failed } = files.length > 0 && slug ? await saveFileAttachments(await extractGeneratedFiles(files), { slug, source: 'generation' }) : { saved: [], failed: [] }
+  const { saved, failed } = files.length > 0 && slug
+    ? await saveFileAttachments(await extractGeneratedFiles(files), { slug, source: 'generation' })
+    : { saved: [], failed: [] }
   if (failed.length > 0) {
     // Downloads the files: the user has paid for them.
     failed.forEach(({ file }) => downloadBlobAsFile(file, file.name))

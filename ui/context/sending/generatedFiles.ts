@@ -90,7 +90,9 @@ export async function extractGeneratedFiles(values: readonly unknown[] = []): Pr
 
 /** Addresses of the pictures that a text shows, each once. */
 function findMarkdownImageSources(text: string): string[] {
-  const sources = [...text.matchAll(/!\[[^\]]*\]\(\s*(?:<([^>]*)>|([^\s)]+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g)].map(([, inBrackets, plain]) => (inBrackets ?? plain!).trim())
+  const sources = [...text.matchAll(/!\[[^\]]*\]\(\s*(?:<([^>]*)>|([^\s)]+))(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)/g)].map(([, inBrackets, plain]) =>
+    (inBrackets ?? plain!).trim(),
+  )
   return [...new Set(sources.flatMap((source) => {
     const url = URL.parse(source)
     return source.startsWith('data:image/') ? [source] : url && /^https?:$/.test(url.protocol) ? [url.href] : []

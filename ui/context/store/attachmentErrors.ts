@@ -20,7 +20,11 @@ export function describeAttachmentError(error: unknown): string {
 }
 
 /** Names each item that has failed, with the reason, and those that have arrived but of which models do not get all. */
-export function reportFailedItems(failed: readonly FailedItem[], arrived: readonly AttachmentRow[] = [], show: (message: ToastMessage) => void = useAppToast().add): void {
+export function reportFailedItems(
+  failed: readonly FailedItem[],
+  arrived: readonly AttachmentRow[] = [],
+  show: (message: ToastMessage) => void = useAppToast().add,
+): void {
   const textless = arrived.flatMap((row) => {
     const message = whyUnread(row)
     return message ? [{ name: row.name, message }] : []
@@ -31,9 +35,13 @@ export function reportFailedItems(failed: readonly FailedItem[], arrived: readon
   const lines = items.slice(0, MAX_LINES).map(({ name, message }) => `${name}: ${message}`)
   const more = items.length > MAX_LINES ? [t('attachments.andMore', {}, items.length - MAX_LINES)] : []
   show({
-    ...failed.length > 0 ? { severity: 'error', summary: t('attachments.notAttached', {}, failed.length) } : { severity: 'warn', summary: t('attachments.noTextFound', {}, textless.length) },
+    ...failed.length > 0
+      ? { severity: 'error', summary: t('attachments.notAttached', {}, failed.length) }
+      : { severity: 'warn', summary: t('attachments.noTextFound', {}, textless.length) },
     detail: [...lines, ...more].join('\n'),
     life: TOAST_LIFE_MS,
-    action: failed.some(({ error }) => error instanceof ReaderKeyMissing) ? { label: t('jinaAPI.keyNeeded.add'), run: () => (useUiFlags().isJinaManageApiKeysUIVisible.value = true) } : undefined,
+    action: failed.some(({ error }) => error instanceof ReaderKeyMissing)
+      ? { label: t('jinaAPI.keyNeeded.add'), run: () => (useUiFlags().isJinaManageApiKeysUIVisible.value = true) }
+      : undefined,
   })
 }

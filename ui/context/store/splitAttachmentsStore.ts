@@ -36,7 +36,9 @@ interface AddingOptions {
   folderId?: string
 }
 
-type Arrival = Parameters<ReturnType<typeof useArrivingItems>['add']>[0] & { load: (signal: AbortSignal, report: (progress: number) => void) => Promise<AttachmentRow> }
+type Arrival = Parameters<ReturnType<typeof useArrivingItems>['add']>[0] & {
+  load: (signal: AbortSignal, report: (progress: number) => void) => Promise<AttachmentRow>
+}
 
 interface Place {
   /** Splits that take over what is attached here. */
@@ -109,7 +111,11 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     const { activeConversation: { id, isTransient, isVapor }, availableSplits } = useActiveTextConversationSession()
     const splitIds = availableSplits.map(({ id }) => id)
     const order: string[] = []
-    const place = { followers: splitIds.filter(id => takesOverFrom(id, ownerId)), order, newConversationId: isTransient && !isVapor && splitIds.includes(ownerId) ? id : undefined }
+    const place = {
+      followers: splitIds.filter(id => takesOverFrom(id, ownerId)),
+      order,
+      newConversationId: isTransient && !isVapor && splitIds.includes(ownerId) ? id : undefined,
+    }
     const entries = items.map(({ load, ...item }) => ({ load, item, entry: arrivals.add(item) }))
     const attached = await runJob({ name: t('attachments.reading', {}, items.length), leaving: 'ask' }, async ({ signal: jobSignal, report }) => {
       let done = 0
@@ -158,27 +164,36 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   async function addAttachmentFiles(files: readonly File[], { isSelected = true, source, folderId }: AddingOptions = {}): Promise<Result<AttachmentRow[]>> {
     if (files.length === 0)
       return Result.ok([])
-    return take(files.map((file): Arrival => {
-      const isPicture = isPictureType(file.type)
-      return {
-        name: file.name,
-        type: isPicture ? 'image' : 'document',
-        size: file.size,
-        // Large photos show once they are stored, and are small then.
-        pictureUrl: isPicture && !isLargePhoto(file) ? URL.createObjectURL(file) : undefined,
-        async load(signal, report) {
-          const workspaces = useWorkspacesStore()
-          await workspaces.ensureLoaded()
-          const slug = workspaces.activeWorkspace?.slug
-          if (!slug)
-            throw new Error('No active workspace')
-          const { saved, failed } = await saveFileAttachments([await reduceWhenWanted(file)], { slug, source, folderId, signal, onProgress: (_, { done, total }) => report(done / total) })
-          if (failed[0])
-            throw failed[0].error
-          return saved[0]!
-        },
-      }
-    }), isSelected)
+    return take(
+      files.map((file): Arrival => {
+        const isPicture = isPictureType(file.type)
+        return {
+          name: file.name,
+          type: isPicture ? 'image' : 'document',
+          size: file.size,
+          // Large photos show once they are stored, and are small then.
+          pictureUrl: isPicture && !isLargePhoto(file) ? URL.createObjectURL(file) : undefined,
+          async load(signal, report) {
+            const workspaces = useWorkspacesStore()
+            await workspaces.ensureLoaded()
+            const slug = workspaces.activeWorkspace?.slug
+            if (!slug)
+              throw new Error('No active workspace')
+            const { saved, failed } = await saveFileAttachments([await reduceWhenWanted(file)], {
+              slug,
+              source,
+              folderId,
+              signal,
+              onProgress: (_, { done, total }) => report(done / total),
+            })
+            if (failed[0])
+              throw failed[0].error
+            return saved[0]!
+          },
+        }
+      }),
+      isSelected,
+    )
   }
 
   /** Videos, and pages that were read a moment ago, are taken from the library. */
@@ -187,7 +202,10 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     if (wanted.length === 0)
       return Result.ok([])
     const find = addWebAttachments()
-    return take(wanted.map(address => ({ name: address, type: parseYouTubeVideoId(address) ? 'youTubeLink' : 'webpage', load: signal => find(address, signal) })), true)
+    return take(
+      wanted.map(address => ({ name: address, type: parseYouTubeVideoId(address) ? 'youTubeLink' : 'webpage', load: signal => find(address, signal) })),
+      true,
+    )
   }
 
   return {
@@ -208,7 +226,8 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     addAttachmentFiles,
     attachLinks,
     loadSelectableAttachments: (references?: readonly AttachmentReference[] | null) => choices.load('attachments', references ? [...references] : null),
-    toggleAttachmentSelection: (attachmentId: string) => choose(selectableAttachments.value.map(reference => reference.id === attachmentId ? { ...reference, isSelected: !reference.isSelected } : reference)),
+    toggleAttachmentSelection: (attachmentId: string) =>
+      choose(selectableAttachments.value.map(reference => reference.id === attachmentId ? { ...reference, isSelected: !reference.isSelected } : reference)),
     detachAttachments: (ids: readonly string[]) => choose(withoutIds(selectableAttachments.value, ids)),
     /** The choice becomes these, all selected. Kinds that were not offered stay as they are. Answers whether that is stored. */
     updateAttachments(chosen: readonly AttachmentRow[], types?: readonly AttachmentType[]): Promise<boolean> {
@@ -218,9 +237,16 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     },
     getAttachmentSelectionRevision: ({ id }: { id: string }) => revisions.get(id) ?? 0,
     /** For after a prompt. What was selected again meanwhile stays selected. */
-    clearAttachmentsSelection({ attachmentIds, expectedSelectionRevisions = {} }: { attachmentIds?: readonly string[], expectedSelectionRevisions?: Record<string, number> } = {}) {
+    clearAttachmentsSelection(
+      { attachmentIds, expectedSelectionRevisions = {} }: { attachmentIds?: readonly string[], expectedSelectionRevisions?: Record<string, number> } = {},
+    ) {
       const isUnchanged = (id: string) => expectedSelectionRevisions[id] === undefined || expectedSelectionRevisions[id] === revisions.get(id)
-      return choices.load('attachments', selectableAttachments.value.map(reference => (attachmentIds?.includes(reference.id) ?? true) && isUnchanged(reference.id) ? { ...reference, isSelected: false } : reference))
+      return choices.load(
+        'attachments',
+        selectableAttachments.value.map(reference =>
+          (attachmentIds?.includes(reference.id) ?? true) && isUnchanged(reference.id) ? { ...reference, isSelected: false } : reference,
+        ),
+      )
     },
   }
 })

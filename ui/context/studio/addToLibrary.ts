@@ -75,7 +75,9 @@ export function parseAddresses(text: string, kind: WebReaderKind): string[] {
 /** Of several addresses, names the one that fails. */
 function readAll<T>(addresses: readonly string[], signal: AbortSignal, read: (address: string) => Promise<T>): Promise<T[]> {
   return Promise.all(addresses.map(address => read(address).catch((error) => {
-    throw addresses.length === 1 || signal.aborted || error instanceof ReaderKeyMissing ? error : new Error(t('labelled', { label: address, value: describeAttachmentError(error) }), { cause: error })
+    throw addresses.length === 1 || signal.aborted || error instanceof ReaderKeyMissing
+      ? error
+      : new Error(t('labelled', { label: address, value: describeAttachmentError(error) }), { cause: error })
   })))
 }
 
@@ -86,7 +88,12 @@ async function readPage(reader: WebReader, address: string, signal: AbortSignal)
 }
 
 /** Adds pages or videos; when one cannot be read, none is added and it throws. */
-export async function addLinksToLibrary(addresses: readonly string[], kind: WebReaderKind, { slug, folderId }: Target, signal: AbortSignal): Promise<AttachmentRow[]> {
+export async function addLinksToLibrary(
+  addresses: readonly string[],
+  kind: WebReaderKind,
+  { slug, folderId }: Target,
+  signal: AbortSignal,
+): Promise<AttachmentRow[]> {
   const reader = findWebReader(kind)
   if (!reader)
     throw new Error(t(kind === 'webpage' ? 'attachments.noPageReader' : 'attachments.noVideoReader'))

@@ -34,19 +34,40 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
     : { label: t('attachmentsManager.mobileControls.star'), icon: 'tabler:star', command: () => void actions.toggleStar(item) }
   const downloadEntry = (item: AttachmentRow): MenuItem => ({ label: t('download'), icon: 'tabler:download', command: () => void actions.download([item]) })
 
-  const addFiles = (folderId: string): MenuItem => ({ label: t('project.projectForm.addFiles'), icon: 'tabler:paperclip', command: () => chooseFiles(folderId) })
-  const newSubfolder = (parentId: string | null): MenuItem => ({ label: text('actions.newSubfolder'), icon: 'tabler:folder-plus', command: () => open({ kind: 'folder', parentId }) })
+  const addFiles = (folderId: string): MenuItem => ({
+    label: t('project.projectForm.addFiles'),
+    icon: 'tabler:paperclip',
+    command: () => chooseFiles(folderId),
+  })
+  const newSubfolder = (parentId: string | null): MenuItem => ({
+    label: text('actions.newSubfolder'),
+    icon: 'tabler:folder-plus',
+    command: () => open({ kind: 'folder', parentId }),
+  })
   const newRootFolder = (): MenuItem => ({ label: text('actions.newRootFolder'), icon: 'tabler:folder-plus', command: () => open({ kind: 'folder' }) })
   const addLinks = (folderId: string): MenuItem[] => [
-    { label: t('attachmentsManager.emptyState.actions.addWebsite.title'), icon: 'tabler:world-www', command: () => open({ kind: 'links', source: 'webpage', folderId }) },
-    { label: t('attachmentsManager.emptyState.actions.addYouTube.title'), icon: 'tabler:brand-youtube', command: () => open({ kind: 'links', source: 'youTubeLink', folderId }) },
+    {
+      label: t('attachmentsManager.emptyState.actions.addWebsite.title'),
+      icon: 'tabler:world-www',
+      command: () => open({ kind: 'links', source: 'webpage', folderId }),
+    },
+    {
+      label: t('attachmentsManager.emptyState.actions.addYouTube.title'),
+      icon: 'tabler:brand-youtube',
+      command: () => open({ kind: 'links', source: 'youTubeLink', folderId }),
+    },
   ]
 
   return {
     newRootFolder,
 
     /** The menu of the button that adds to the open folder, or without one to the default folder, which may not exist yet. */
-    ofAdding: (folderId: string, isOpen: boolean): MenuItem[] => [addFiles(folderId), ...addLinks(folderId), { separator: true }, isOpen ? newSubfolder(folderId) : newRootFolder()],
+    ofAdding: (folderId: string, isOpen: boolean): MenuItem[] => [
+      addFiles(folderId),
+      ...addLinks(folderId),
+      { separator: true },
+      isOpen ? newSubfolder(folderId) : newRootFolder(),
+    ],
 
     ofFolder: (folder: LibraryFolder): MenuItem[] => [
       addFiles(folder.id),
@@ -54,8 +75,19 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
       ...addLinks(folder.id),
       { separator: true },
       { label: text('actions.renameFolder'), icon: 'tabler:pencil', command: () => open({ kind: 'folder', folder }) },
-      { label: text('actions.moveToRoot'), icon: 'tabler:folder-up', visible: folder.folderParentId !== null, command: () => void actions.moveFolders([folder.id], null) },
-      { label: text('actions.deleteSelected'), icon: 'tabler:trash', color: 'error', disabled: itemsIn(folder.id).length === 0, command: () => void actions.deleteItems(itemsIn(folder.id)) },
+      {
+        label: text('actions.moveToRoot'),
+        icon: 'tabler:folder-up',
+        visible: folder.folderParentId !== null,
+        command: () => void actions.moveFolders([folder.id], null),
+      },
+      {
+        label: text('actions.deleteSelected'),
+        icon: 'tabler:trash',
+        color: 'error',
+        disabled: itemsIn(folder.id).length === 0,
+        command: () => void actions.deleteItems(itemsIn(folder.id)),
+      },
       { separator: true },
       { label: text('actions.deleteFolder'), icon: 'tabler:trash', color: 'error', command: () => void actions.deleteFolders([folder.id]) },
     ],
@@ -75,7 +107,12 @@ export function createContextMenus({ actions, open, inspect, chooseFiles, itemsI
       { label: text('actions.editMetadata'), icon: 'tabler:edit', command: () => inspect(item) },
       isBeingDescribed(item.id)
         ? { label: text('actions.stopProcessing'), icon: 'tabler:player-stop', command: () => leaveUndescribed(item.id) }
-        : { label: text('actions.processMetadata'), icon: 'tabler:sparkles', disabled: isProcessingAttachments.value, command: () => void actions.describe([item]) },
+        : {
+            label: text('actions.processMetadata'),
+            icon: 'tabler:sparkles',
+            disabled: isProcessingAttachments.value,
+            command: () => void actions.describe([item]),
+          },
       { separator: true },
       { label: text('actions.delete'), icon: 'tabler:trash', color: 'error', command: () => void actions.deleteItems([item]) },
     ],
@@ -102,9 +139,19 @@ export function folderDisplayMenu(display: FolderDisplay, change: (values: Parti
     {
       label: text('sort.foldersBy'),
       icon: 'tabler:arrows-sort',
-      items: [choice('name', { sortBy: 'name' }), choice('createdAt', { sortBy: 'createdAt' }), { separator: true }, choice('ascending', { direction: 'asc' }), choice('descending', { direction: 'desc' })],
+      items: [
+        choice('name', { sortBy: 'name' }),
+        choice('createdAt', { sortBy: 'createdAt' }),
+        { separator: true },
+        choice('ascending', { direction: 'asc' }),
+        choice('descending', { direction: 'desc' }),
+      ],
     },
-    { label: text('sort.contentOrder'), icon: 'tabler:list-tree', items: [choice('foldersFirst', { first: 'folders' }), choice('filesFirst', { first: 'files' })] },
+    {
+      label: text('sort.contentOrder'),
+      icon: 'tabler:list-tree',
+      items: [choice('foldersFirst', { first: 'folders' }), choice('filesFirst', { first: 'files' })],
+    },
     { label: text('sort.showEmptyFolders'), icon: 'tabler:folder', checked: display.showEmpty, command: () => change({ showEmpty: !display.showEmpty }) },
     { label: text('sort.showFolderCounts'), icon: 'tabler:number', checked: display.showCounts, command: () => change({ showCounts: !display.showCounts }) },
     { label: text('sort.reset'), icon: 'tabler:restore', command: () => change(DEFAULT_FOLDER_DISPLAY) },

@@ -32,7 +32,8 @@ export function buildFolderNodes({ folders, itemsByFolder, expandedKeys, display
   const ids = new Set(all.map(({ id }) => id))
   const sign = display.direction === 'asc' ? 1 : -1
   const isDefault = ({ id }: LibraryFolder) => Number(id === DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)
-  const compare = (a: LibraryFolder, b: LibraryFolder) => isDefault(a) - isDefault(b) || sign * (display.sortBy === 'name' ? compareNames(a, b) : a.createdAt.localeCompare(b.createdAt))
+  const compare = (a: LibraryFolder, b: LibraryFolder) =>
+    isDefault(a) - isDefault(b) || sign * (display.sortBy === 'name' ? compareNames(a, b) : a.createdAt.localeCompare(b.createdAt))
   const byParent = Map.groupBy(all.toSorted(compare), ({ folderParentId }) => folderParentId && ids.has(folderParentId) ? folderParentId : null)
 
   const nodesBelow = (parentId: string | null): LibraryNode[] => (byParent.get(parentId) ?? []).flatMap((folder) => {
@@ -44,7 +45,13 @@ export function buildFolderNodes({ folders, itemsByFolder, expandedKeys, display
     const shown = expandedKeys[folder.id] ? items.toSorted(compareNames) : items
     const files = shown.map((item): LibraryNode => ({ key: item.id, type: 'item', label: item.name, data: { icon: ATTACHMENT_KINDS[item.type].icon, item } }))
     const children = display.first === 'files' ? [...files, ...below] : [...below, ...files]
-    return [{ key: folder.id, type: 'folder', label: folderName(folder), data: { icon: folder.colorIcon?.name, color: folder.colorIcon?.color, folder, count: items.length }, children }]
+    return [{
+      key: folder.id,
+      type: 'folder',
+      label: folderName(folder),
+      data: { icon: folder.colorIcon?.name, color: folder.colorIcon?.color, folder, count: items.length },
+      children,
+    }]
   })
   return nodesBelow(null)
 }

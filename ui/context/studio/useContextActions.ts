@@ -99,8 +99,13 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
   }
 
   /** Answers the folder as it is stored, or nothing when that failed. */
-  async function saveFolder(look: FolderLook, { folder, parentId = null }: { folder?: LibraryFolder, parentId?: string | null }): Promise<LibraryFolder | undefined> {
-    const saved = folder ? await updateAttachmentsStudioFolder(folder.id, look) : await saveAttachmentsStudioFolder({ ...look, folderParentId: parentId, isExpanded: true })
+  async function saveFolder(
+    look: FolderLook,
+    { folder, parentId = null }: { folder?: LibraryFolder, parentId?: string | null },
+  ): Promise<LibraryFolder | undefined> {
+    const saved = folder
+      ? await updateAttachmentsStudioFolder(folder.id, look)
+      : await saveAttachmentsStudioFolder({ ...look, folderParentId: parentId, isExpanded: true })
     saved.unwrap(keepFolder, error => fail('folderSaveFailed', error))
     return saved.isOk ? saved.value : undefined
   }
@@ -124,11 +129,17 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
 
   async function describe(items: readonly AttachmentRow[]): Promise<void> {
     try {
-      const { started, aborted, processedCount, failedCount, skippedCount } = await processAttachmentMetadataBatch(items, { requireAllModels: true, onMissingModel: (_, task) => flags.openModelSquadAssignmentDialog(task) })
+      const { started, aborted, processedCount, failedCount, skippedCount } = await processAttachmentMetadataBatch(items, {
+        requireAllModels: true,
+        onMissingModel: (_, task) => flags.openModelSquadAssignmentDialog(task),
+      })
       // After a stop, only failures are worth a message.
       if (!started || aborted || (skippedCount > 0 && failedCount === 0))
         return
-      const detail = formatSentences([text('messages.processedDetail', {}, processedCount), failedCount > 0 && text('messages.failedDetail', { count: failedCount })])
+      const detail = formatSentences([
+        text('messages.processedDetail', {}, processedCount),
+        failedCount > 0 && text('messages.failedDetail', { count: failedCount }),
+      ])
       toast.add({ severity: failedCount > 0 ? 'warn' : 'success', summary: text('messages.processed'), detail, life: 3500 })
     }
     catch (error) {

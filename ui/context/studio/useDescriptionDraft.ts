@@ -12,7 +12,13 @@ interface Descriptions { shortDescription: string, longDescription: string, tags
 const SAVE_AFTER_MS = 500
 const FIELDS = ['shortDescription', 'longDescription', 'tags'] as const
 
-const storedOf = ({ shortDescription, longDescription, tags }: AttachmentRow): Descriptions => ({ shortDescription: shortDescription ?? '', longDescription: longDescription ?? '', tags: tags ?? [] })
+function storedOf({ shortDescription, longDescription, tags }: AttachmentRow): Descriptions {
+  return {
+    shortDescription: shortDescription ?? '',
+    longDescription: longDescription ?? '',
+    tags: tags ?? [],
+  }
+}
 /** Storing trims; a space at the end of what is being typed is no change. */
 const keyOf = (value: string | string[]) => typeof value === 'string' ? value.trim() : value.join('\n')
 

@@ -112,7 +112,10 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
       root.style.removeProperty('--custom-sans-font')
   }
 
-  watch(() => [activeThemeColor.value, accent.value, base.value, chosen.fontSize, chosen.fontStyle, settings.isRTLEnabled], applyToDocument, { immediate: true, flush: 'sync' })
+  watch(() => [activeThemeColor.value, accent.value, base.value, chosen.fontSize, chosen.fontStyle, settings.isRTLEnabled], applyToDocument, {
+    immediate: true,
+    flush: 'sync',
+  })
 
   function take(rows: ReadonlyMap<string, string | null>): void {
     const stored = (name: keyof typeof KEYS) => rows.get(KEYS[name])

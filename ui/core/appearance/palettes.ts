@@ -5,7 +5,25 @@ export type ColorScale = Record<string, string>
 
 const SHADES = ['50', '100', '200', '300', '400', '500', '600', '700', '800', '900', '950']
 
-export const ACCENT_IDS = ['sky', 'blue', 'indigo', 'violet', 'purple', 'fuchsia', 'pink', 'rose', 'red', 'orange', 'amber', 'yellow', 'lime', 'green', 'emerald', 'teal', 'cyan'] as const
+export const ACCENT_IDS = [
+  'sky',
+  'blue',
+  'indigo',
+  'violet',
+  'purple',
+  'fuchsia',
+  'pink',
+  'rose',
+  'red',
+  'orange',
+  'amber',
+  'yellow',
+  'lime',
+  'green',
+  'emerald',
+  'teal',
+  'cyan',
+] as const
 export type AccentId = typeof ACCENT_IDS[number]
 
 /** The neutral scales: "lighter" is the program's own, a grey with a trace of blue. */

@@ -60,7 +60,10 @@ export const dismissJob = (id: string): void => void jobs.delete(id)
  * it goes on while the user is elsewhere, and is never cut without a word.
  * The work ends soon after its signal is aborted and stores what it has; its outcome goes to the caller.
  */
-export async function runJob<T>({ name, isQuiet = false, canStop = true, leaving = 'ask', writesInto = [] }: JobOptions, work: (control: JobControl) => Promise<T>): Promise<T> {
+export async function runJob<T>(
+  { name, isQuiet = false, canStop = true, leaving = 'ask', writesInto = [] }: JobOptions,
+  work: (control: JobControl) => Promise<T>,
+): Promise<T> {
   const id = generateId()
   const controller = new AbortController()
   const ended = Promise.withResolvers<void>()
@@ -111,7 +114,9 @@ async function stopJobs(isMeant: (job: Job) => boolean, reason?: DOMException): 
 export const stopAllJobs = (): Promise<void> => stopJobs(() => true, PAGE_LEAVES)
 
 /** Call this before deleting or copying a place that jobs write into: afterwards all is stored that was to be written there. */
-export const stopJobsWritingInto = (isMeant: (id: string) => boolean): Promise<void> => stopJobs(({ writesInto }) => (typeof writesInto === 'function' ? writesInto() : writesInto).some(isMeant))
+export function stopJobsWritingInto(isMeant: (id: string) => boolean): Promise<void> {
+  return stopJobs(({ writesInto }) => (typeof writesInto === 'function' ? writesInto() : writesInto).some(isMeant))
+}
 
 /** Set while the user is asked whether running jobs may be stopped; the program's dialog answers it. */
 export const leaveRequest = shallowRef<{ answer: (mayLeave: boolean) => void }>()

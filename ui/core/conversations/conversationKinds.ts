@@ -60,7 +60,8 @@ export const conversationKinds = (): ConversationKind[] => additions('conversati
 
 /** The kinds that the menu for new items offers in this build. */
 export function startableKinds(): (ConversationKind & { label: string })[] {
-  const isStartable = (kind: ConversationKind): kind is ConversationKind & { label: string } => Boolean(kind.label && (!kind.isDesktopOnly || globalThis.desktopApi))
+  const isStartable = (kind: ConversationKind): kind is ConversationKind & { label: string } =>
+    Boolean(kind.label && (!kind.isDesktopOnly || globalThis.desktopApi))
   return conversationKinds().filter(isStartable)
 }
 
@@ -74,9 +75,13 @@ export const kindOfStoredType = (type: string | null | undefined): ConversationK
 /** By the flags of the open conversation. */
 export const kindOfFlags = (flags: Partial<KindFlags>): ConversationKind | undefined => kindWhere(({ flag }) => flag !== undefined && flags[flag] === true)
 
-export const kindOfMnemonic = (mnemonic: string | undefined): ConversationKind | undefined => mnemonic ? conversationKinds().find(kind => kind.mnemonic === mnemonic) : undefined
+export function kindOfMnemonic(mnemonic: string | undefined): ConversationKind | undefined {
+  return mnemonic ? conversationKinds().find(kind => kind.mnemonic === mnemonic) : undefined
+}
 
-export const kindOfHandoff = (handoffKind: string | undefined): ConversationKind | undefined => handoffKind ? conversationKinds().find(kind => kind.handoffKind === handoffKind) : undefined
+export function kindOfHandoff(handoffKind: string | undefined): ConversationKind | undefined {
+  return handoffKind ? conversationKinds().find(kind => kind.handoffKind === handoffKind) : undefined
+}
 
 export const flagsOfKind = (kind?: ConversationKind): KindFlags => ({ ...NO_KIND, ...kind?.flag && { [kind.flag]: true } })
 

@@ -27,7 +27,9 @@ export type EnvironmentVariable = Environment['variables'][number]
 const BASE_NAME = 'Base'
 
 /** What an environment is called on the screen: the built-in one has a name in each language, until the user gives it another. */
-export const environmentName = ({ id, name }: Pick<Environment, 'id' | 'name'>): string => id === BASE_VORN_ENVIRONMENT_ID && name === BASE_NAME ? t('environment.base') : name
+export function environmentName({ id, name }: Pick<Environment, 'id' | 'name'>): string {
+  return id === BASE_VORN_ENVIRONMENT_ID && name === BASE_NAME ? t('environment.base') : name
+}
 
 export function defaultEnvironmentConfig(): EnvironmentConfig {
   return {
@@ -73,7 +75,10 @@ export async function replaceEnvironmentsFromFile(file: Blob): Promise<Result<En
   const hasBase = environments.some(({ id }) => id === BASE_VORN_ENVIRONMENT_ID)
   // A missing active environment would leave the base variables out, too.
   const isActiveThere = activeId === undefined || environments.some(({ id }) => id === activeId)
-  const config = { activeId: isActiveThere ? activeId : BASE_VORN_ENVIRONMENT_ID, environments: hasBase ? environments : [...defaultEnvironmentConfig().environments, ...environments] }
+  const config = {
+    activeId: isActiveThere ? activeId : BASE_VORN_ENVIRONMENT_ID,
+    environments: hasBase ? environments : [...defaultEnvironmentConfig().environments, ...environments],
+  }
   const saved = await saveEnvironmentConfig(config)
   return saved.map(() => config)
 }

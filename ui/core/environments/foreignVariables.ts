@@ -42,13 +42,17 @@ export function describeMissingVariables(filled: unknown): string | undefined {
 const LONGEST = new Map([['name', 1000], ['title', 1000], ['toolId', 1000], ['description', 100_000]])
 
 /** What somebody else has written, as far as a browser can show it. */
-export const withShowableTexts = <T>(value: T): T => withTexts(value, (text, field = '') => withoutPiledSigns(beginningOf(text, LONGEST.get(field) ?? text.length)))
+export function withShowableTexts<T>(value: T): T {
+  return withTexts(value, (text, field = '') => withoutPiledSigns(beginningOf(text, LONGEST.get(field) ?? text.length)))
+}
 
 /** Shows what imported items would do with the user's variables, a sentence each. True when they may. */
 export type AskAboutVariables = (uses: string[]) => Promise<boolean>
 
 /** For texts that a model gets. A name of several lines could look like a sentence of ours. */
-export const describeUseByModel = ({ name }: { name: string }, variables: string[]): string => t('environment.foreign.useByModel', { name: name.replaceAll(/\s+/g, ' '), variables: formatList(variables) })
+export function describeUseByModel({ name }: { name: string }, variables: string[]): string {
+  return t('environment.foreign.useByModel', { name: name.replaceAll(/\s+/g, ' '), variables: formatList(variables) })
+}
 
 /** Imported items as they may be stored: the user is asked before any of them gets a variable of theirs. */
 export async function admitItems<T>(given: readonly T[], describeUse: (item: T, names: string[]) => string, ask: AskAboutVariables): Promise<T[]> {

@@ -45,7 +45,9 @@ export function formatDate(date: Date | number | string, options: Intl.DateTimeF
 }
 
 /** "3 minutes ago"; one day back is "yesterday". */
-export const formatAge = (count: number, unit: Intl.RelativeTimeFormatUnit): string => formatOf(Intl.RelativeTimeFormat, { numeric: unit === 'day' && count === 1 ? 'auto' : 'always' }).format(-count, unit)
+export function formatAge(count: number, unit: Intl.RelativeTimeFormatUnit): string {
+  return formatOf(Intl.RelativeTimeFormat, { numeric: unit === 'day' && count === 1 ? 'auto' : 'always' }).format(-count, unit)
+}
 
 /** "Notes, Plans, Drafts" */
 export const formatList = (texts: Iterable<string>): string => formatOf(Intl.ListFormat, { style: 'narrow' }).format(texts)

@@ -11,7 +11,9 @@ const BUILT_IN_LOCALE_FILES: FileLoaders = import.meta.glob<string>('../../../lo
 const LOCALE_OVERRIDE_FILES: FileLoaders = import.meta.glob<string>('../../../locales/overrides/*.json', { query: '?raw', import: 'default' })
 
 /** The languages that need no server. */
-export const builtInLocales = (): string[] => Object.keys(BUILT_IN_LOCALE_FILES).map(path => normalizeLocaleCode(path.slice(path.lastIndexOf('/') + 1, -'.json'.length)))
+export function builtInLocales(): string[] {
+  return Object.keys(BUILT_IN_LOCALE_FILES).map(path => normalizeLocaleCode(path.slice(path.lastIndexOf('/') + 1, -'.json'.length)))
+}
 
 const findFile = (files: FileLoaders, fileName: string) => Object.entries(files).find(([path]) => path.endsWith(`/${fileName}`))?.[1]
 

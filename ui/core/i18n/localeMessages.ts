@@ -13,7 +13,9 @@ export const loadBaseLocaleMessages = async (): Promise<MessageTree> => (await i
 
 /** The translation from the server; an empty one when ours is still the newest. */
 async function fetchRemoteLocale({ code, cachedEtag }: { code: string, cachedEtag?: string | null }) {
-  const response = await (getDesktopFetch() ?? fetch)(`${addressOf('translations')}/${localeFileName(code)}`, { headers: cachedEtag ? { 'If-None-Match': cachedEtag } : {} })
+  const response = await (getDesktopFetch() ?? fetch)(`${addressOf('translations')}/${localeFileName(code)}`, {
+    headers: cachedEtag ? { 'If-None-Match': cachedEtag } : {},
+  })
   if (response.status === 304)
     return { messages: {}, etag: cachedEtag ?? null, notModified: true }
   if (!response.ok)

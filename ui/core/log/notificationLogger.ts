@@ -16,7 +16,9 @@ async function write(level: string, { message, metadata }: NotificationEntry): P
   }
 }
 
-async function exposeException({ error, message, options }: { error: unknown, message?: string, options?: { level?: string, metadata?: Metadata } }): Promise<void> {
+async function exposeException(
+  { error, message, options }: { error: unknown, message?: string, options?: { level?: string, metadata?: Metadata } },
+): Promise<void> {
   const normalized = normalizeError({ error, fallbackMessage: message })
   await write(options?.level ?? 'error', {
     message: message ?? normalized.message,

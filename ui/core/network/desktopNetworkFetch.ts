@@ -53,7 +53,8 @@ export function createDesktopNetworkFetch({ desktopApi, requestIdPrefix = 'deskt
     }
     const onDone = () => finish(() => body.close())
     const onError = (_: unknown, payload?: { message?: string }) => finish(() => body.error(new Error(payload?.message || 'Desktop network request failed.')))
-    const onConnectionChange = (_: unknown, { isOpen }: { isOpen: boolean }) => isOpen || onError(_, { message: 'The connection to the desktop process was lost' })
+    const onConnectionChange = (_: unknown, { isOpen }: { isOpen: boolean }) =>
+      isOpen || onError(_, { message: 'The connection to the desktop process was lost' })
     const onAbort = () => finish(() => {
       desktopApi.send(DESKTOP_NETWORK_CHANNELS.ABORT, { requestId })
       body.error(abortError(signal))

@@ -86,8 +86,11 @@ const service = {
   },
   /** Changes how far a message says that something is, as long as it stands. */
   update(message: ToastMessage, { detail, percent }: { detail: string, percent: number }): void {
-    if (kitToasts && shown?.message === message)
-      kitToasts.toasts.value = kitToasts.toasts.value.map(toast => toast.id === shown?.id ? { ...toast, description: withBar(detail, percent) } as Toast : toast)
+    if (kitToasts && shown?.message === message) {
+      kitToasts.toasts.value = kitToasts.toasts.value.map(toast =>
+        toast.id === shown?.id ? { ...toast, description: withBar(detail, percent) } as Toast : toast,
+      )
+    }
   },
   remove: (message: ToastMessage) => removeWhere(current => current === message),
   removeGroup: (group: string) => removeWhere(current => current.group === group),

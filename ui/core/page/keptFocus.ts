@@ -12,12 +12,18 @@ interface Stop {
   places: { parent: Element, index: number }[]
 }
 
-const isThere = (element: HTMLElement) => element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.matches(':disabled, [inert] *')
+function isThere(element: HTMLElement) {
+  return element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.matches(':disabled, [inert] *')
+}
 
 function placesOf(element: Element): Stop['places'] {
   const places: Stop['places'] = []
   // Stops at a dialog, since nothing beside it belongs to it, and below `#app`: in the whole window the focus would begin at the top again.
-  for (let child = element, parent = child.parentElement; parent && !parent.matches('body, #app') && !child.matches(DIALOG); child = parent, parent = child.parentElement)
+  for (
+    let child = element, parent = child.parentElement;
+    parent && !parent.matches('body, #app') && !child.matches(DIALOG);
+    child = parent, parent = child.parentElement
+  )
     places.push({ parent, index: Array.prototype.indexOf.call(parent.children, child) })
   return places
 }

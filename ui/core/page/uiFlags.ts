@@ -13,7 +13,10 @@ const visible = (key: string) => useKeyedState(key, () => false)
 
 /** Which dialogs, drawers and panels of the frame are open, and with what. */
 export function useUiFlags() {
-  const modelHubLanguageModelProviderDetails = useKeyedState('models-hub-language-models-provider-new-ui-visible', () => ({ visibility: false, editModelProviderInFlight: undefined as unknown }))
+  const modelHubLanguageModelProviderDetails = useKeyedState('models-hub-language-models-provider-new-ui-visible', () => ({
+    visibility: false,
+    editModelProviderInFlight: undefined as unknown,
+  }))
   const isKeyboardShortcutsHelpVisible = visible('keyboard-shortcuts-help-visible')
   const isLogViewerVisible = visible('log-viewer-visible')
   const isNotificationsVisible = visible('notifications-visible')
@@ -30,7 +33,10 @@ export function useUiFlags() {
   const workspaceFormDialogDetails = useKeyedState('workspace-form-dialog-details', () => ({ visibility: false, editWorkspaceInFlight: undefined as unknown }))
   const modelSquadAssignmentDialogDetails = useKeyedState('model-squad-assignment-dialog-details', () => ({ visibility: false, taskType: 'piiScrubbing' }))
   const toolsetEditDrawerDetails = useKeyedState('toolset-edit-drawer-details', () => ({ visibility: false, toolsetId: undefined as string | undefined }))
-  const liveContextEditDrawerDetails = useKeyedState('live-context-edit-drawer-details', () => ({ visibility: false, liveContextId: undefined as string | undefined }))
+  const liveContextEditDrawerDetails = useKeyedState('live-context-edit-drawer-details', () => ({
+    visibility: false,
+    liveContextId: undefined as string | undefined,
+  }))
 
   function hideWorkspaceFormDialog() {
     workspaceFormDialogDetails.value = { visibility: false, editWorkspaceInFlight: undefined }

@@ -55,7 +55,10 @@ export const mirroredSettings = {
   sendModifier: text(SETTINGS_KEYS.SEND_MODIFIER, 'none'),
   responseMetricsDisplayType: text(SETTINGS_KEYS.CONVERSATION.RESPONSE_METRICS_DISPLAY_TYPE, 'tokensPerSec'),
   autoArchiveDays: setting(SETTINGS_KEYS.CONVERSATION.AUTO_ARCHIVE_DAYS, stored => Math.max(0, Number.parseInt(stored ?? '0', 10) || 0)),
-  conversationsSearchScope: setting(SETTINGS_KEYS.SEARCH.CONVERSATIONS_SCOPE, (stored): ConversationsSearchScope => stored === 'archived' || stored === 'all' ? stored : 'active'),
+  conversationsSearchScope: setting(
+    SETTINGS_KEYS.SEARCH.CONVERSATIONS_SCOPE,
+    (stored): ConversationsSearchScope => stored === 'archived' || stored === 'all' ? stored : 'active',
+  ),
   showEmptyFolders: flag(SETTINGS_KEYS.CONVERSATION.TREE.SHOW_EMPTY_FOLDERS, true),
   showSystemPromptInEmptyState: flag(SETTINGS_KEYS.CONVERSATION.SHOW_SYSTEM_PROMPT_IN_EMPTY_STATE, true),
   showMessageTimestamps: flag(SETTINGS_KEYS.CONVERSATION.SHOW_MESSAGE_TIMESTAMPS, false),

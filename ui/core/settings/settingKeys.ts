@@ -159,7 +159,13 @@ export const ENCRYPTABLE_SETTING_KEYS: ReadonlySet<string> = new Set([
 export const PROMPT_OVERRIDE_KEY_PREFIX = 'customPrompts.'
 
 /** Further rows that belong to the whole device. They lie in the default workspace's file, among its own settings. */
-export const MASTER_SETTING_KEYS: readonly string[] = [SETTINGS_KEYS.EASY_ACCESS_ITEMS, SETTINGS_KEYS.SIGN_IN, SETTINGS_KEYS.ORGANIZATION_BRANDING, SETTINGS_KEYS.DATA_BACKUP_DETAILS, SETTINGS_KEYS.UNFINISHED_WORKSPACE]
+export const MASTER_SETTING_KEYS: readonly string[] = [
+  SETTINGS_KEYS.EASY_ACCESS_ITEMS,
+  SETTINGS_KEYS.SIGN_IN,
+  SETTINGS_KEYS.ORGANIZATION_BRANDING,
+  SETTINGS_KEYS.DATA_BACKUP_DETAILS,
+  SETTINGS_KEYS.UNFINISHED_WORKSPACE,
+]
 
 /** What holds texts of one workspace or names things in it. A new workspace that takes over the settings gets none of it. */
 export const OWN_SETTING_KEYS: readonly string[] = [

@@ -15,7 +15,11 @@ import { fromAccelerator, MODIFIERS, readingsOfKeyEvent, toAccelerator } from '.
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 import { useShortcutsStore } from './shortcutsStore.ts'
 
-const storedBindingsSchema = z.record(z.string(), z.object({ key: z.string(), modifiers: z.array(z.enum(MODIFIERS)), display: z.string().optional() }).nullable().optional().catch(undefined)).catch({})
+const storedBindingsSchema = z.record(
+  z.string(),
+  z.object({ key: z.string(), modifiers: z.array(z.enum(MODIFIERS)), display: z.string().optional() }).nullable().optional().catch(undefined),
+)
+  .catch({})
 
 /** Damaged entries are left out, so that their shortcuts have their defaults. */
 function readStoredBindings(stored: unknown): Record<string, KeyBinding | null> {
@@ -32,12 +36,14 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   const shortcutsStore = useShortcutsStore()
 
   /** The shortcuts as the screens show them: new records after every change, with their texts in the current language. Those that this machine cannot follow are left out. */
-  const shortcuts = computed<readonly KeyboardShortcut[]>(() => registered.value.getAllShortcuts().filter(({ id }) => !shortcutsStore.isShortcutDisabled(id)).map(shortcut => ({
-    ...shortcut,
-    name: t(shortcut.name),
-    description: shortcut.description && t(shortcut.description),
-    badge: shortcut.badge && t(shortcut.badge),
-  })))
+  const shortcuts = computed<readonly KeyboardShortcut[]>(() =>
+    registered.value.getAllShortcuts().filter(({ id }) => !shortcutsStore.isShortcutDisabled(id)).map(shortcut => ({
+      ...shortcut,
+      name: t(shortcut.name),
+      description: shortcut.description && t(shortcut.description),
+      badge: shortcut.badge && t(shortcut.badge),
+    })),
+  )
   const locks = ref(new Set<string>())
   let lockCount = 0
   /** What is stored; shortcuts that are not registered now keep their entry. */

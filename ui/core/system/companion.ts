@@ -19,7 +19,13 @@ export const companion = reactive({
 /** Any screen may ask for the dialog that connects the web build. */
 export const isCompanionDialogOpen = ref(false)
 
-export interface CompanionRequest { method?: 'GET' | 'POST', query?: Record<string, string | null | undefined>, body?: unknown, signal?: AbortSignal, keepalive?: boolean }
+export interface CompanionRequest {
+  method?: 'GET' | 'POST'
+  query?: Record<string, string | null | undefined>
+  body?: unknown
+  signal?: AbortSignal
+  keepalive?: boolean
+}
 
 /** Asks the connected companion of the web build. Throws what it answers when it refuses, with its `status`. */
 export async function askCompanion<T>(path: string, request: CompanionRequest = {}): Promise<T> {
@@ -30,7 +36,11 @@ export async function askCompanion<T>(path: string, request: CompanionRequest = 
   return requestCompanion({ host: companion.host, token: companion.token }, path, request)
 }
 
-export async function requestCompanion<T>({ host, token }: { host: string, token: string }, path: string, { method = 'POST', query = {}, body, signal, keepalive }: CompanionRequest): Promise<T> {
+export async function requestCompanion<T>(
+  { host, token }: { host: string, token: string },
+  path: string,
+  { method = 'POST', query = {}, body, signal, keepalive }: CompanionRequest,
+): Promise<T> {
   const { substituteEnvVars } = useEnvironmentsStore()
   const address = new URL(path, `${substituteEnvVars(host)}/`)
   for (const [name, value] of Object.entries(query)) {

@@ -13,7 +13,12 @@ export function downloadBlobAsFile(blob: Blob, fileName: string): void {
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
-export function downloadTextAsFile(extension: string, text: string, mimeType: string, baseName = `vorn-${new Date().toLocaleString('sv').replace(' ', 'T').replaceAll(':', '-')}`): void {
+export function downloadTextAsFile(
+  extension: string,
+  text: string,
+  mimeType: string,
+  baseName = `vorn-${new Date().toLocaleString('sv').replace(' ', 'T').replaceAll(':', '-')}`,
+): void {
   downloadBlobAsFile(new Blob([text], { type: mimeType }), `${baseName}.${extension}`)
 }
 

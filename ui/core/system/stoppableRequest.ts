@@ -3,7 +3,12 @@ import { requireDesktopApi } from '../desktop.ts'
 import { generateId } from '../generateId.ts'
 
 /** A request that names itself. When the signal aborts it fails at once, and the desktop process is told on `stopChannel` that nobody waits any more. */
-export async function requestStoppably<C extends RequestChannel, S extends MessageChannel>(channel: C, request: Omit<RequestArgs<C>[0] & object, 'requestId'>, stopChannel: S, signal?: AbortSignal): Promise<RequestAnswer<C>> {
+export async function requestStoppably<C extends RequestChannel, S extends MessageChannel>(
+  channel: C,
+  request: Omit<RequestArgs<C>[0] & object, 'requestId'>,
+  stopChannel: S,
+  signal?: AbortSignal,
+): Promise<RequestAnswer<C>> {
   signal?.throwIfAborted()
   const desktop = requireDesktopApi()
   const requestId = generateId()

@@ -11,4 +11,6 @@ const BUILT_IN_NAMES: Record<string, string> = {
 }
 
 /** What a folder is called on the screen: the libraries' own have a name in each language, until the user gives them another. */
-export const folderName = ({ id, name }: { id: string, name: string }): string => id.startsWith('__VORN__') && BUILT_IN_NAMES[name] ? t(BUILT_IN_NAMES[name]) : name
+export function folderName({ id, name }: { id: string, name: string }): string {
+  return id.startsWith('__VORN__') && BUILT_IN_NAMES[name] ? t(BUILT_IN_NAMES[name]) : name
+}

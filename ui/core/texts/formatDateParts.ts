@@ -13,7 +13,10 @@ const DATE: Intl.DateTimeFormatOptions = { year: 'numeric', month: 'long', day: 
 const TIME: Intl.DateTimeFormatOptions = { hour: 'numeric', minute: 'numeric', second: 'numeric' }
 
 /** The texts of a date; all empty when it is none. */
-export function formatDateParts(date: Date, { locale = 'en-US', dateOptions = DATE, dateTimeOptions = { ...DATE, ...TIME, timeZoneName: 'short' }, timeOptions = TIME }: DateFormatOptions = {}): DateParts {
+export function formatDateParts(
+  date: Date,
+  { locale = 'en-US', dateOptions = DATE, dateTimeOptions = { ...DATE, ...TIME, timeZoneName: 'short' }, timeOptions = TIME }: DateFormatOptions = {},
+): DateParts {
   if (!(date instanceof Date) || Number.isNaN(date.getTime()))
     return { date: '', dateTime: '', time: '', timeZone: '' }
 

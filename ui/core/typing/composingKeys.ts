@@ -33,5 +33,7 @@ function handOverText({ target }: Event): void {
  */
 export function keepComposingKeys(): void {
   followWords()
-  window.addEventListener('keydown', event => event.isComposing && (isShortcut(event) ? handOverText(event) : event.stopImmediatePropagation()), { capture: true })
+  window.addEventListener('keydown', event => event.isComposing && (isShortcut(event) ? handOverText(event) : event.stopImmediatePropagation()), {
+    capture: true,
+  })
 }

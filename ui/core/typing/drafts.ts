@@ -93,12 +93,27 @@ function readStored(name: string): z.infer<typeof storedDraft> | undefined {
   return storedDraft.safeParse(tryParseJson(localStorage.getItem(name))).data
 }
 
+/** All that has fields whose text is kept until it is saved. */
+const WITH_DRAFTS = [
+  'split',
+  'message',
+  'project',
+  'persona',
+  'crew',
+  'userPersona',
+  'splitPreset',
+  'skill',
+  'prompt',
+  'turnstile',
+  'knowledgeStack',
+] as const
+
 function prepare(): void {
   if (isReady)
     return
   isReady = true
-  makeRoom();
-  (['split', 'message', 'project', 'persona', 'crew', 'userPersona', 'splitPreset', 'skill', 'prompt', 'turnstile', 'knowledgeStack'] as const).forEach(kind => onDeleted(kind, forgetDraftsOf))
+  makeRoom()
+  WITH_DRAFTS.forEach(kind => onDeleted(kind, forgetDraftsOf))
   effectScope(true).run(() => useEventListener(window, 'pagehide', writeDrafts))
 }
 

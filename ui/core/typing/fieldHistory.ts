@@ -26,12 +26,16 @@ const histories = new WeakMap<TextField, FieldHistory>()
 let isStepping = false
 
 /** Numbers and addresses have no caret that a page could set. They keep the browser's undo. */
-export const isTextField = (target: EventTarget | null): target is TextField => target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.selectionStart !== null)
+export function isTextField(target: EventTarget | null): target is TextField {
+  return target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.selectionStart !== null)
+}
 
 /** Call this before each change. When the field holds another text than after its last input, its history begins without steps. */
 export function prepare(field: TextField): FieldHistory {
   const known = histories.get(field)
-  const history = known?.text === field.value ? known : { text: field.value, done: [], undone: [], marked: [0, 0], typedAt: 0, inputType: '' } satisfies FieldHistory
+  const history = known?.text === field.value
+    ? known
+    : { text: field.value, done: [], undone: [], marked: [0, 0], typedAt: 0, inputType: '' } satisfies FieldHistory
   history.marked = [field.selectionStart!, field.selectionEnd!]
   histories.set(field, history)
   return history
@@ -152,7 +156,8 @@ function directionOf(event: KeyboardEvent): Direction | undefined {
  * program has put another text there, and in Chromium it cannot redo what was written into an emptied field.
  */
 export function keepFieldHistories(): void {
-  const listen = <Type extends 'beforeinput' | 'input' | 'compositionstart' | 'compositionend'>(type: Type, listener: (event: WindowEventMap[Type]) => void) => window.addEventListener(type, listener, { capture: true })
+  const listen = <Type extends 'beforeinput' | 'input' | 'compositionstart' | 'compositionend'>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
+    window.addEventListener(type, listener, { capture: true })
   listen('beforeinput', (event) => {
     if (event.isComposing || !isTextField(event.target))
       return

@@ -5,7 +5,10 @@ import { ref } from 'vue'
 export const isShiftHeld = ref(false)
 
 if (typeof window !== 'undefined') {
-  useEventListener(window, ['keydown', 'keyup'], ({ shiftKey, ctrlKey, metaKey, altKey }) => isShiftHeld.value = shiftKey && !ctrlKey && !metaKey && !altKey, { capture: true, passive: true })
+  useEventListener(window, ['keydown', 'keyup'], ({ shiftKey, ctrlKey, metaKey, altKey }) => isShiftHeld.value = shiftKey && !ctrlKey && !metaKey && !altKey, {
+    capture: true,
+    passive: true,
+  })
   useEventListener(window, 'pointerdown', ({ shiftKey }) => isShiftHeld.value = shiftKey, { capture: true, passive: true })
   // A key released over another window is never reported.
   useEventListener(window, 'blur', () => isShiftHeld.value = false)

@@ -24,7 +24,10 @@ export function createAttachmentsStudioFolderIfNotExistsById(id: string, folder:
 }
 
 /** Where everything goes that is given no folder. */
-export const ensureDefaultContextStudioFolder = (): Promise<Result<void>> => createAttachmentsStudioFolderIfNotExistsById(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID, { name: 'Misc', folderParentId: null, isExpanded: true, sortOrder: -1 })
+export function ensureDefaultContextStudioFolder(): Promise<Result<void>> {
+  const folder = { name: 'Misc', folderParentId: null, isExpanded: true, sortOrder: -1 }
+  return createAttachmentsStudioFolderIfNotExistsById(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID, folder)
+}
 
 /** The whole library. What lies in no known folder, as after an import, is shown in the default one. */
 export function fetchAttachmentsStudioFolders(): Promise<Result<AttachmentFolderNode[]>> {
@@ -37,14 +40,19 @@ export function fetchAttachmentsStudioFolders(): Promise<Result<AttachmentFolder
     if (needsDefault)
       await Result.orThrow(ensureDefaultContextStudioFolder())
     const byParent = Map.groupBy(needsDefault ? await fetchFolderRows() : stored, ({ folderParentId }) => folderParentId)
-    const nodesBelow = (parentId: string | null): AttachmentFolderNode[] => (byParent.get(parentId) ?? []).map(folder => ({ ...folder, attachments: byFolder.get(folder.id) ?? [], childrenFolders: nodesBelow(folder.id) }))
+    const nodesBelow = (parentId: string | null): AttachmentFolderNode[] =>
+      (byParent.get(parentId) ?? []).map(folder => ({ ...folder, attachments: byFolder.get(folder.id) ?? [], childrenFolders: nodesBelow(folder.id) }))
     return nodesBelow(null)
   })
 }
 
-export const flattenAttachmentFolders = (nodes: readonly AttachmentFolderNode[]): AttachmentFolderNode[] => nodes.flatMap(node => [node, ...flattenAttachmentFolders(node.childrenFolders)])
+export function flattenAttachmentFolders(nodes: readonly AttachmentFolderNode[]): AttachmentFolderNode[] {
+  return nodes.flatMap(node => [node, ...flattenAttachmentFolders(node.childrenFolders)])
+}
 
-export const fetchAttachmentsStudioFolderById = (id: string): Promise<Result<AttachmentsStudioFolderRow | undefined>> => Result.from(async () => (await getWorkspaceDb().select().from(folders).where(eq(folders.id, id)))[0])
+export function fetchAttachmentsStudioFolderById(id: string): Promise<Result<AttachmentsStudioFolderRow | undefined>> {
+  return Result.from(async () => (await getWorkspaceDb().select().from(folders).where(eq(folders.id, id)))[0])
+}
 
 export function saveAttachmentsStudioFolder(folder: Omit<NewFolder, 'id'>): Promise<Result<AttachmentsStudioFolderRow>> {
   return Result.from(async () => (await getWorkspaceDb().insert(folders).values(folder).returning())[0]!)

@@ -20,7 +20,10 @@ export interface SelectableAttachmentsByKind {
   youTubeLinks: SelectableAttachment[]
 }
 
-const LIST_OF_TYPE = { document: 'documents', image: 'images', webpage: 'webpages', youTubeLink: 'youTubeLinks' } as const satisfies Record<AttachmentType, keyof SelectableAttachmentsByKind>
+const LIST_OF_TYPE = { document: 'documents', image: 'images', webpage: 'webpages', youTubeLink: 'youTubeLinks' } as const satisfies Record<
+  AttachmentType,
+  keyof SelectableAttachmentsByKind
+>
 
 export function groupByKind(rows: readonly SelectableAttachment[]): SelectableAttachmentsByKind {
   const lists: SelectableAttachmentsByKind = { documents: [], images: [], webpages: [], youTubeLinks: [] }
@@ -36,15 +39,25 @@ export function saveAttachments(rows: NewAttachment[]): Promise<Result<Attachmen
 export type PendingAttachment = Pick<NewAttachment, 'name' | 'fileId' | 'metadata' | 'extras' | 'folderId'>
 
 /** The rows of files that are written already. */
-export function saveAttachmentRecords(pending: PendingAttachment[], type: AttachmentType, folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID): Promise<Result<AttachmentRow[]>> {
+export function saveAttachmentRecords(
+  pending: PendingAttachment[],
+  type: AttachmentType,
+  folderId = DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID,
+): Promise<Result<AttachmentRow[]>> {
   return saveAttachments(pending.map(record => ({ ...record, type, folderId: record.folderId ?? folderId })))
 }
 
-export const fetchAllAttachments = (): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt)))
+export function fetchAllAttachments(): Promise<Result<AttachmentRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt)))
+}
 
-export const fetchNewestAttachments = (count: number): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt)).limit(count))
+export function fetchNewestAttachments(count: number): Promise<Result<AttachmentRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(attachments).orderBy(desc(attachments.createdAt)).limit(count))
+}
 
-export const fetchAttachmentsOfType = (type: AttachmentType): Promise<Result<AttachmentRow[]>> => Result.from(() => getWorkspaceDb().select().from(attachments).where(eq(attachments.type, type)).orderBy(desc(attachments.createdAt)))
+export function fetchAttachmentsOfType(type: AttachmentType): Promise<Result<AttachmentRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(attachments).where(eq(attachments.type, type)).orderBy(desc(attachments.createdAt)))
+}
 
 /** In the order of the ids; unknown ones are left out. */
 export function fetchAttachmentsByIds(ids: readonly string[]): Promise<Result<AttachmentRow[]>> {
@@ -57,8 +70,14 @@ export function fetchAttachmentsByIds(ids: readonly string[]): Promise<Result<At
 
 /** The default folder also holds what lies in no known one, as the library shows it. */
 export function fetchAttachmentsByFolderIds(folderIds: readonly string[]): Promise<Result<AttachmentRow[]>> {
-  const isHomeless = folderIds.includes(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID) ? or(isNull(attachments.folderId), notInArray(attachments.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders))) : undefined
-  return Result.from(() => folderIds.length > 0 ? getWorkspaceDb().select().from(attachments).where(or(inArray(attachments.folderId, [...folderIds]), isHomeless)).orderBy(desc(attachments.createdAt)) : [])
+  const isHomeless = folderIds.includes(DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID)
+    ? or(isNull(attachments.folderId), notInArray(attachments.folderId, getWorkspaceDb().select({ id: folders.id }).from(folders)))
+    : undefined
+  return Result.from(() =>
+    folderIds.length > 0
+      ? getWorkspaceDb().select().from(attachments).where(or(inArray(attachments.folderId, [...folderIds]), isHomeless)).orderBy(desc(attachments.createdAt))
+      : [],
+  )
 }
 
 export async function loadSelectableAttachments(references: readonly AttachmentReference[] | null = []): Promise<Result<SelectableAttachmentsByKind>> {
@@ -69,7 +88,11 @@ export async function loadSelectableAttachments(references: readonly AttachmentR
 /** One statement reads and writes, so that of two writers neither undoes the other. */
 function change(attachmentId: string, values: SQLiteUpdateSetSource<typeof attachments>): Promise<Result<AttachmentRow>> {
   return Result.from(async () => {
-    const [row] = await getWorkspaceDb().update(attachments).set({ ...values, updatedAt: new Date().toISOString() }).where(eq(attachments.id, attachmentId)).returning()
+    const [row] = await getWorkspaceDb()
+      .update(attachments)
+      .set({ ...values, updatedAt: new Date().toISOString() })
+      .where(eq(attachments.id, attachmentId))
+      .returning()
     if (!row)
       throw new Error('Attachment not found')
     announceAttachments([row])
@@ -82,18 +105,26 @@ function cleanTags(tags: readonly string[] | null | undefined): string[] | null 
   return cleaned.length > 0 ? cleaned : null
 }
 
-export const updateAttachmentStarState = ({ attachmentId, isStarred }: { attachmentId: string, isStarred: boolean }): Promise<Result<AttachmentRow>> => change(attachmentId, { extras: mergeExtras(attachments.extras, { isStarred }) })
+export function updateAttachmentStarState({ attachmentId, isStarred }: { attachmentId: string, isStarred: boolean }): Promise<Result<AttachmentRow>> {
+  return change(attachmentId, { extras: mergeExtras(attachments.extras, { isStarred }) })
+}
 
 export async function updateAttachmentName({ attachmentId, name }: { attachmentId: string, name: string }): Promise<Result<AttachmentRow>> {
   return name.trim() ? change(attachmentId, { name: name.trim() }) : Result.err(new Error('Attachment name cannot be empty'))
 }
 
-export const updateAttachmentStructuredMetadata = ({ attachmentId, metadata }: { attachmentId: string, metadata: AttachmentMetadata }): Promise<Result<AttachmentRow>> => change(attachmentId, { metadata })
+export function updateAttachmentStructuredMetadata(
+  { attachmentId, metadata }: { attachmentId: string, metadata: AttachmentMetadata },
+): Promise<Result<AttachmentRow>> {
+  return change(attachmentId, { metadata })
+}
 
 interface Descriptions { shortDescription?: string | null, longDescription?: string | null, tags?: string[] | null }
 
 /** What is not given is emptied. */
-export function updateAttachmentMetadata({ attachmentId, shortDescription, longDescription, tags }: Descriptions & { attachmentId: string }): Promise<Result<AttachmentRow>> {
+export function updateAttachmentMetadata(
+  { attachmentId, shortDescription, longDescription, tags }: Descriptions & { attachmentId: string },
+): Promise<Result<AttachmentRow>> {
   return change(attachmentId, { shortDescription: shortDescription?.trim() ?? null, longDescription: longDescription?.trim() ?? null, tags: cleanTags(tags) })
 }
 
@@ -106,7 +137,9 @@ export interface AttachmentProcessingState extends Descriptions {
 }
 
 /** Descriptions and tags that are not given stay. */
-export function updateAttachmentProcessingState({ attachmentId, processingStatus, processedAt, shortDescription, longDescription, tags, extras }: AttachmentProcessingState): Promise<Result<AttachmentRow>> {
+export function updateAttachmentProcessingState(
+  { attachmentId, processingStatus, processedAt, shortDescription, longDescription, tags, extras }: AttachmentProcessingState,
+): Promise<Result<AttachmentRow>> {
   return change(attachmentId, {
     processingStatus,
     processedAt: processedAt ?? (processingStatus === 'processed' ? new Date().toISOString() : null),
@@ -128,5 +161,7 @@ export function moveAttachmentsToFolder({ attachmentIds, folderId }: { attachmen
 
 /** Attachments whose processing the end of the program cut off count as not processed, so that the user can begin it anew. */
 export async function releaseInterruptedProcessing(): Promise<void> {
-  announceAttachments(await getWorkspaceDb().update(attachments).set({ processingStatus: 'notProcessed' }).where(eq(attachments.processingStatus, 'processing')).returning())
+  announceAttachments(
+    await getWorkspaceDb().update(attachments).set({ processingStatus: 'notProcessed' }).where(eq(attachments.processingStatus, 'processing')).returning(),
+  )
 }

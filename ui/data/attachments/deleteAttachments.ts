@@ -17,7 +17,9 @@ function ignoreMissing(error: DOMException) {
 /** Copied and migrated rows can share a file: it stays until the last of them goes. */
 async function findFreeFileIds(rows: readonly AttachmentRow[]): Promise<string[]> {
   const fileIds = [...new Set(rows.map(({ fileId }) => fileId))]
-  const others = await getWorkspaceDb().select({ fileId: attachments.fileId }).from(attachments).where(and(inArray(attachments.fileId, fileIds), notInArray(attachments.id, rows.map(({ id }) => id))))
+  const others = await getWorkspaceDb().select({ fileId: attachments.fileId }).from(attachments).where(
+    and(inArray(attachments.fileId, fileIds), notInArray(attachments.id, rows.map(({ id }) => id))),
+  )
   return fileIds.filter(fileId => !others.some(other => other.fileId === fileId))
 }
 

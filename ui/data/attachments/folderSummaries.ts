@@ -76,7 +76,9 @@ function buildFolderMetadataSummaryText(count: number, typeCounts: AttachmentsSt
 /** The most frequent first, then by name. */
 function findTopTags(rows: readonly AttachmentRow[]): string[] {
   const counts = Map.groupBy(rows.flatMap(({ tags }) => tags ?? []), tag => tag)
-  return [...counts].sort(([a, { length: countOfA }], [b, { length: countOfB }]) => countOfB - countOfA || a.localeCompare(b)).slice(0, MAX_TAGS).map(([tag]) => tag)
+  return [...counts].sort(([a, { length: countOfA }], [b, { length: countOfB }]) => countOfB - countOfA || a.localeCompare(b)).slice(0, MAX_TAGS).map(([tag]) =>
+    tag,
+  )
 }
 
 /** Changes with the set of attachments and with all that the summary is made from. */
@@ -113,12 +115,16 @@ async function refreshFolder(folder: AttachmentFolderNode): Promise<boolean> {
   const isFresh = stored?.contentFingerprint === fingerprint && Date.now() - Date.parse(stored.generatedAt) < interval
   if (isFresh)
     return false
-  await getWorkspaceDb().update(folders).set({ extras: mergeExtras(folders.extras, { [SUMMARY_KEY]: describe(rows, fingerprint) }) }).where(eq(folders.id, folder.id))
+  await getWorkspaceDb().update(folders).set({ extras: mergeExtras(folders.extras, { [SUMMARY_KEY]: describe(rows, fingerprint) }) }).where(
+    eq(folders.id, folder.id),
+  )
   return true
 }
 
 /** Without ids all folders are looked at. */
-export function refreshAttachmentsStudioFolderMetadataIfDue({ folderIds = [] }: { folderIds?: readonly string[] } = {}): Promise<Result<{ updatedFolderIds: string[] }>> {
+export function refreshAttachmentsStudioFolderMetadataIfDue(
+  { folderIds = [] }: { folderIds?: readonly string[] } = {},
+): Promise<Result<{ updatedFolderIds: string[] }>> {
   return Result.from(async () => {
     const all = flattenAttachmentFolders((await fetchAttachmentsStudioFolders()).unwrap())
     const wanted = folderIds.map(id => id.trim()).filter(Boolean)

@@ -56,7 +56,11 @@ export async function exportZippedItemsFile({ folder, payloadFileName, attachmen
     files[`${folder}/attachments/${row.fileId}`] = new Uint8Array(await file.arrayBuffer())
     held.push(row)
   }
-  const payload = JSON.stringify(buildPayload(held), (name, value) => LISTS.includes(name) && Array.isArray(value) ? value.filter(({ id }) => held.some(row => row.id === id)) : value, 2)
+  const payload = JSON.stringify(
+    buildPayload(held),
+    (name, value) => LISTS.includes(name) && Array.isArray(value) ? value.filter(({ id }) => held.some(row => row.id === id)) : value,
+    2,
+  )
   const archive = await packFiles({ [`${folder}/${payloadFileName}`]: new TextEncoder().encode(payload), ...files })
   return { archive, missing: rows.filter(row => !held.includes(row)).map(({ name }) => name) }
 }
@@ -114,14 +118,21 @@ async function restoreAttachments({ attachments = [], attachmentIds }: ImportedR
 type PayloadHandler<T> = (payload: string, restoreImportedAttachments: (references: ImportedReferences) => Promise<Map<string, string>>) => Promise<Result<T>>
 
 /** Hands the items of an archive to the caller, who stores them. No file of the workspace is replaced. */
-export async function importZippedItemsFile<T>(archive: Blob, { slug }: Pick<WorkspaceRow, 'slug'>, payloadFileName: string, storeItems: PayloadHandler<T>): Promise<Result<T>> {
+export async function importZippedItemsFile<T>(
+  archive: Blob,
+  { slug }: Pick<WorkspaceRow, 'slug'>,
+  payloadFileName: string,
+  storeItems: PayloadHandler<T>,
+): Promise<Result<T>> {
   try {
     const entries = await unpackArchive(archive)
     const payloadPath = findImportPayloadPath({ fileName: payloadFileName, filePaths: Object.keys(entries) })
     if (!payloadPath)
       throw new Error('Failed to extract zipped file')
     const prefix = `${payloadPath.slice(0, payloadPath.lastIndexOf('/') + 1)}attachments/`
-    const files = Object.fromEntries(Object.entries(entries).filter(([path]) => path.startsWith(prefix)).map(([path, bytes]) => [path.split('/').at(-1)!, bytes]))
+    const files = Object.fromEntries(
+      Object.entries(entries).filter(([path]) => path.startsWith(prefix)).map(([path, bytes]) => [path.split('/').at(-1)!, bytes]),
+    )
     return await storeItems(new TextDecoder().decode(entries[payloadPath]), references => restoreAttachments(references, slug, files))
   }
   catch (error) {

@@ -5,7 +5,9 @@ const ALL_SESSIONS_ID = '__VORN__ATTACHMENTS_STUDIO__MEDIA__FOLDER__'
 const UNTITLED = 'Media session'
 
 /** The folder with the outputs of one media session. It takes the session's title as long as nobody has named it. */
-export async function ensureMediaStudioSessionAttachmentsFolder({ conversationId, titleHint }: { conversationId: string, titleHint?: string }): Promise<AttachmentsStudioFolderRow | undefined> {
+export async function ensureMediaStudioSessionAttachmentsFolder(
+  { conversationId, titleHint }: { conversationId: string, titleHint?: string },
+): Promise<AttachmentsStudioFolderRow | undefined> {
   const id = `media-session-${conversationId}`
   const title = titleHint?.trim()
   const parent = await createAttachmentsStudioFolderIfNotExistsById(ALL_SESSIONS_ID, { name: 'Media Studio', folderParentId: null, isExpanded: false })

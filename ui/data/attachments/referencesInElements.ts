@@ -6,10 +6,12 @@ import { sql } from 'drizzle-orm'
 export function referencesInElements(column: SQLiteColumn, listName: string) {
   const list = sql.raw(`'$.${listName}'`)
   const hasList = sql`json_type(element.value, ${list}) = 'array'`
-  const isNamed = (ids: readonly string[]): SQL => sql`coalesce(json_extract(reference.value, '$.id') IN (SELECT value FROM json_each(${JSON.stringify(ids)})), 0)`
+  const isNamed = (ids: readonly string[]): SQL =>
+    sql`coalesce(json_extract(reference.value, '$.id') IN (SELECT value FROM json_each(${JSON.stringify(ids)})), 0)`
 
   return {
-    refersTo: (ids: readonly string[]): SQL => sql`EXISTS (SELECT 1 FROM json_each(${column}) element, json_each(element.value, ${list}) reference WHERE ${hasList} AND ${isNamed(ids)})`,
+    refersTo: (ids: readonly string[]): SQL =>
+      sql`EXISTS (SELECT 1 FROM json_each(${column}) element, json_each(element.value, ${list}) reference WHERE ${hasList} AND ${isNamed(ids)})`,
     /** The elements in their order, without those references in one of them or in all. Read and written in one statement. */
     without(ids: readonly string[], index?: number): SQL {
       const isMeant = index === undefined ? hasList : sql`${hasList} AND element.key = ${index}`

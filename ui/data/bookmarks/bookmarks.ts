@@ -25,7 +25,11 @@ function withTitle(row: BookmarkedEntityRow, title: string | null): BookmarkedEn
 export function fetchBookmarks(entity: BookmarkKind): Promise<Result<BookmarkedEntityRow[]>> {
   return Result.from(async () => {
     const conversationId = sql`coalesce(json_extract(${bookmarks.extras}, '$.conversationId'), ${bookmarks.entityId})`
-    const rows = await getWorkspaceDb().select({ bookmark: bookmarks, title: conversations.title }).from(bookmarks).leftJoin(conversations, eq(conversations.id, conversationId)).where(eq(bookmarks.entity, entity))
+    const rows = await getWorkspaceDb()
+      .select({ bookmark: bookmarks, title: conversations.title })
+      .from(bookmarks)
+      .leftJoin(conversations, eq(conversations.id, conversationId))
+      .where(eq(bookmarks.entity, entity))
     return rows.map(({ bookmark, title }) => withTitle(bookmark, title))
   })
 }
@@ -44,5 +48,8 @@ export function insertBookmarks(rows: NewBookmark[]): Promise<Result<BookmarkedE
 }
 
 export function deleteBookmarks(entity: BookmarkKind, entityIds: string[]): Promise<Result<BookmarkedEntityRow[]>> {
-  return written(() => deleting('bookmark', getWorkspaceDb().delete(bookmarks).where(ofEntities(entity, entityIds)).returning()), 'Failed to delete the bookmarked entity')
+  return written(
+    () => deleting('bookmark', getWorkspaceDb().delete(bookmarks).where(ofEntities(entity, entityIds)).returning()),
+    'Failed to delete the bookmarked entity',
+  )
 }

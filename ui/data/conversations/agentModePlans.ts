@@ -7,7 +7,11 @@ type NewPlan = typeof plans.$inferInsert
 
 export const insertAgentModePlans = (rows: NewPlan[]): Promise<AgentModePlanRow[]> => getWorkspaceDb().insert(plans).values(rows).returning()
 
-export const updateAgentModePlan = (id: string, changes: Partial<NewPlan>): Promise<AgentModePlanRow[]> => getWorkspaceDb().update(plans).set(changes).where(eq(plans.id, id)).returning()
+export function updateAgentModePlan(id: string, changes: Partial<NewPlan>): Promise<AgentModePlanRow[]> {
+  return getWorkspaceDb().update(plans).set(changes).where(eq(plans.id, id)).returning()
+}
 
 /** The plans of a split, the oldest first. */
-export const fetchAgentModePlans = (splitId: string): Promise<AgentModePlanRow[]> => getWorkspaceDb().select().from(plans).where(eq(plans.chatSplitId, splitId)).orderBy(asc(plans.createdAt), asc(plans.id))
+export function fetchAgentModePlans(splitId: string): Promise<AgentModePlanRow[]> {
+  return getWorkspaceDb().select().from(plans).where(eq(plans.chatSplitId, splitId)).orderBy(asc(plans.createdAt), asc(plans.id))
+}

@@ -31,16 +31,24 @@ export function fetchPersonasWithAttachment(attachmentId: string): Promise<Perso
 
 function removeFrom<T extends typeof splits | typeof messages | typeof projects>(table: T, ids: string[], rowId?: string) {
   const holders = and(refersTo(table.attachments, ids), rowId === undefined ? undefined : eq(table.id, rowId))
-  return getWorkspaceDb().update(table as typeof splits).set({ attachments: without(table.attachments, ids) }).where(holders).returning() as unknown as Promise<T['$inferSelect'][]>
+  return getWorkspaceDb().update(table as typeof splits).set({ attachments: without(table.attachments, ids) }).where(holders).returning() as unknown as Promise<
+    T['$inferSelect'][]
+  >
 }
 
 export const removeAttachmentsFromChatSplits = (ids: string[]): Promise<ConversationTextChatSplitRow[]> => removeFrom(splits, ids)
 export const removeAttachmentsFromMessages = (ids: string[]): Promise<ConversationTextMessageRow[]> => removeFrom(messages, ids)
 export const removeAttachmentsFromProjects = (ids: string[]): Promise<ConversationTextProjectRow[]> => removeFrom(projects, ids)
 
-export const removeAttachmentFromChatSplit = (splitId: string, attachmentId: string): Promise<ConversationTextChatSplitRow[]> => removeFrom(splits, [attachmentId], splitId)
-export const removeAttachmentFromMessage = (messageId: string, attachmentId: string): Promise<ConversationTextMessageRow[]> => removeFrom(messages, [attachmentId], messageId)
-export const removeAttachmentFromProject = (projectId: string, attachmentId: string): Promise<ConversationTextProjectRow[]> => removeFrom(projects, [attachmentId], projectId)
+export function removeAttachmentFromChatSplit(splitId: string, attachmentId: string): Promise<ConversationTextChatSplitRow[]> {
+  return removeFrom(splits, [attachmentId], splitId)
+}
+export function removeAttachmentFromMessage(messageId: string, attachmentId: string): Promise<ConversationTextMessageRow[]> {
+  return removeFrom(messages, [attachmentId], messageId)
+}
+export function removeAttachmentFromProject(projectId: string, attachmentId: string): Promise<ConversationTextProjectRow[]> {
+  return removeFrom(projects, [attachmentId], projectId)
+}
 
 /** A persona's versions would bring the references back. */
 async function removeFromPersonas(ids: string[], personaId?: string): Promise<PersonaRow[]> {
@@ -49,7 +57,9 @@ async function removeFromPersonas(ids: string[], personaId?: string): Promise<Pe
   const isMeant = (id: typeof personas.id | typeof personaVersions.personaId) => personaId === undefined ? undefined : eq(id, personaId)
   const [changed] = await db.batch([
     db.update(personas).set({ partialSelectableAttachments: without(own, ids) }).where(and(refersTo(own, ids), isMeant(personas.id))).returning(),
-    db.update(personaVersions).set({ partialSelectableAttachments: without(ofVersions, ids) }).where(and(refersTo(ofVersions, ids), isMeant(personaVersions.personaId))),
+    db.update(personaVersions).set({ partialSelectableAttachments: without(ofVersions, ids) }).where(
+      and(refersTo(ofVersions, ids), isMeant(personaVersions.personaId)),
+    ),
   ])
   return changed
 }

@@ -34,7 +34,10 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
     logInfo('Auto-archive scan', { days, cutoff })
     const isIdle = and(isNull(conversations.archivedAt), lt(conversations.lastActivityAt, cutoff))
     const candidates = await db.select().from(conversations).where(isIdle)
-    const [idsAtHand, projects] = await Promise.all([answerOf('fetchConversationIdsAtHand')?.() ?? Promise.resolve<string[]>([]), db.select().from(schemaConversationTextProjects)])
+    const [idsAtHand, projects] = await Promise.all([
+      answerOf('fetchConversationIdsAtHand')?.() ?? Promise.resolve<string[]>([]),
+      db.select().from(schemaConversationTextProjects),
+    ])
     const exemptProjects = projects.filter(({ extras }) => extras?.ignoreAutoArchive === true).map(({ id }) => id)
 
     const stale = candidates.filter(({ id, extras, projectId }) => !idsAtHand.includes(id)
@@ -48,7 +51,10 @@ export async function archiveStaleConversations({ days }: { days: number }): Pro
     for (let start = 0; start < stale.length; start += BATCH_SIZE) {
       const ids = stale.slice(start, start + BATCH_SIZE).map(({ id }) => id)
       // Checks `isIdle` again: the user may have gone on with one of them.
-      const rows = await db.update(conversations).set({ archivedAt: toDatabaseTimestamp(new Date()) }).where(and(isIdle, inArray(conversations.id, ids))).returning()
+      const rows = await db.update(conversations)
+        .set({ archivedAt: toDatabaseTimestamp(new Date()) })
+        .where(and(isIdle, inArray(conversations.id, ids)))
+        .returning()
       rows.forEach(row => announceConversation(row))
       archivedIds.push(...rows.map(({ id }) => id))
     }

@@ -94,7 +94,9 @@ export const fetchConversationTextChatSplitById = (id: string): Promise<Result<C
 
 const messagesInOrder = [asc(schemaConversationTextMessages.createdAt), asc(schemaConversationTextMessages.id)]
 
-export function findConversationTextChatSplitWithMessagesById(id: string): Promise<Result<ConversationTextChatSplitRow & { messages: ConversationTextMessageRow[] } | undefined>> {
+export function findConversationTextChatSplitWithMessagesById(
+  id: string,
+): Promise<Result<ConversationTextChatSplitRow & { messages: ConversationTextMessageRow[] } | undefined>> {
   return Result.from(async () => {
     const [split, messages] = await Promise.all([
       byId(id),
@@ -109,7 +111,9 @@ export function fetchConversationTextWithChatSplits(id: string): Promise<Result<
   return Result.from(async () => {
     const [conversation, splits] = await Promise.all([
       getWorkspaceDb().query.schemaConversationTexts.findFirst({ where: eq(schemaConversationTexts.id, id) }),
-      getWorkspaceDb().select().from(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.conversationId, id)).orderBy(asc(schemaConversationTextChatSplits.createdAt)),
+      getWorkspaceDb().select().from(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.conversationId, id)).orderBy(
+        asc(schemaConversationTextChatSplits.createdAt),
+      ),
     ])
     if (!conversation)
       throw new Error('Conversation not found')
@@ -121,20 +125,33 @@ export function fetchConversationTextWithChatSplits(id: string): Promise<Result<
 export async function fetchChatSplitsWithMessagesByConversationId(conversationId: string) {
   const { id, modelInfo, systemPrompt, createdAt } = schemaConversationTextChatSplits
   const { updatedAt, ...messageColumns } = getTableColumns(schemaConversationTextMessages)
-  const splits = await getWorkspaceDb().select({ id, modelInfo, systemPrompt, createdAt }).from(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.conversationId, conversationId))
-  const messages = await getWorkspaceDb().select(messageColumns).from(schemaConversationTextMessages).where(inArray(schemaConversationTextMessages.chatSplitId, splits.map(split => split.id))).orderBy(...messagesInOrder)
+  const splits = await getWorkspaceDb().select({ id, modelInfo, systemPrompt, createdAt }).from(schemaConversationTextChatSplits).where(
+    eq(schemaConversationTextChatSplits.conversationId, conversationId),
+  )
+  const messages = await getWorkspaceDb()
+    .select(messageColumns)
+    .from(schemaConversationTextMessages)
+    .where(inArray(schemaConversationTextMessages.chatSplitId, splits.map(split => split.id)))
+    .orderBy(...messagesInOrder)
   const bySplit = Map.groupBy(messages, ({ chatSplitId }) => chatSplitId)
   return splits.map(split => ({ ...split, messages: bySplit.get(split.id) ?? [] }))
 }
 
-export async function fetchChatSplitsOfConversation<K extends keyof ConversationTextChatSplitRow>(conversationId: string, columns: readonly K[]): Promise<Pick<ConversationTextChatSplitRow, K>[]> {
+export async function fetchChatSplitsOfConversation<K extends keyof ConversationTextChatSplitRow>(
+  conversationId: string,
+  columns: readonly K[],
+): Promise<Pick<ConversationTextChatSplitRow, K>[]> {
   const table = getTableColumns(schemaConversationTextChatSplits)
   const selection = Object.fromEntries(columns.map(column => [column, table[column]]))
-  return getWorkspaceDb().select(selection).from(schemaConversationTextChatSplits).where(eq(schemaConversationTextChatSplits.conversationId, conversationId)) as unknown as Promise<Pick<ConversationTextChatSplitRow, K>[]>
+  return getWorkspaceDb().select(selection).from(schemaConversationTextChatSplits).where(
+    eq(schemaConversationTextChatSplits.conversationId, conversationId),
+  ) as unknown as Promise<Pick<ConversationTextChatSplitRow, K>[]>
 }
 
 export function deleteConversationTextChatSplits(ids: string[]): Promise<Result<ConversationTextChatSplitRow[]>> {
-  return Result.from(() => deleting('split', getWorkspaceDb().delete(schemaConversationTextChatSplits).where(inArray(schemaConversationTextChatSplits.id, ids)).returning()))
+  return Result.from(() =>
+    deleting('split', getWorkspaceDb().delete(schemaConversationTextChatSplits).where(inArray(schemaConversationTextChatSplits.id, ids)).returning()),
+  )
 }
 
 /** Every split that has chosen the attachment, with what is needed to name it. */

@@ -19,13 +19,17 @@ export type NewConversationText = typeof schemaConversationTexts.$inferInsert
 const byId = (id: string) => getWorkspaceDb().query.schemaConversationTexts.findFirst({ where: eq(schemaConversationTexts.id, id) })
 
 /** Tells the rest of the program that a conversation was written. */
-export function announceConversation({ id, projectId = null, archivedAt = null, lastActivityAt = null }: Pick<ConversationTextRow, 'id'> & Partial<ConversationTextRow>): void {
+export function announceConversation(
+  { id, projectId = null, archivedAt = null, lastActivityAt = null }: Pick<ConversationTextRow, 'id'> & Partial<ConversationTextRow>,
+): void {
   useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).emit({ conversationId: id, projectId, archivedAt, lastActivityAt })
 }
 
 export const fetchConversationTextById = (id: string): Promise<Result<ConversationTextRow | undefined>> => Result.from(() => byId(id))
 
-export const hasConversations = (): Promise<Result<boolean>> => Result.from(async () => await getWorkspaceDb().query.schemaConversationTexts.findFirst({ columns: { id: true } }) !== undefined)
+export function hasConversations(): Promise<Result<boolean>> {
+  return Result.from(async () => await getWorkspaceDb().query.schemaConversationTexts.findFirst({ columns: { id: true } }) !== undefined)
+}
 
 /** A taken id answers the stored conversation: replacing it would lose its messages. */
 async function insertConversationTextResolvingConflict(conversation: NewConversationText): Promise<ConversationTextRow> {
@@ -82,7 +86,11 @@ export function updateConversationText(id: string, attributes: Partial<NewConver
       throw checked.error
     }
     const { extras, ...values } = attributes
-    const [row] = await getWorkspaceDb().update(schemaConversationTexts).set({ ...values, extras: extras ? mergeExtras(schemaConversationTexts.extras, extras) : sql`extras` }).where(eq(schemaConversationTexts.id, id)).returning()
+    const [row] = await getWorkspaceDb()
+      .update(schemaConversationTexts)
+      .set({ ...values, extras: extras ? mergeExtras(schemaConversationTexts.extras, extras) : sql`extras` })
+      .where(eq(schemaConversationTexts.id, id))
+      .returning()
     if (!row)
       throw reported('Failed to find conversation text')
     announceConversation(row)
@@ -125,7 +133,9 @@ export async function unarchiveConversationTexts(ids: string[]): Promise<Result<
       logNotice('No conversations unarchived')
       return rows
     }
-    const projects = new Set((await getWorkspaceDb().select({ id: schemaConversationTextProjects.id }).from(schemaConversationTextProjects)).map(({ id }) => id))
+    const projects = new Set(
+      (await getWorkspaceDb().select({ id: schemaConversationTextProjects.id }).from(schemaConversationTextProjects)).map(({ id }) => id),
+    )
     const orphans = rows.filter(({ projectId }) => !projectId || !projects.has(projectId))
     if (orphans.length === 0) {
       logNotice('Unarchived conversations (no orphan fallback needed)', rows.length)
@@ -143,6 +153,11 @@ export function searchConversationTexts(text: string, limit: number) {
   return Result.from(() => {
     const { id, title, archivedAt, lastActivityAt, createdAt } = schemaConversationTexts
     const order = [sql`${title} <> ${text} COLLATE NOCASE`, desc(lastActivityAt)]
-    return getWorkspaceSearchDb().select({ id, title, archivedAt, lastActivityAt, createdAt }).from(schemaConversationTexts).where(sql`holdsWords(${title}, ${text})`).orderBy(...order).limit(limit)
+    return getWorkspaceSearchDb()
+      .select({ id, title, archivedAt, lastActivityAt, createdAt })
+      .from(schemaConversationTexts)
+      .where(sql`holdsWords(${title}, ${text})`)
+      .orderBy(...order)
+      .limit(limit)
   })
 }

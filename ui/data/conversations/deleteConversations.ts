@@ -16,7 +16,10 @@ export function selectSplitsOf(condition: SQL | undefined) {
 }
 
 /** Also announces the splits, since some listeners know only these. */
-export async function announceDeletedConversations(deleted: readonly { id: string }[], splits: readonly { id: string, agentSessionId: string | null }[]): Promise<void> {
+export async function announceDeletedConversations(
+  deleted: readonly { id: string }[],
+  splits: readonly { id: string, agentSessionId: string | null }[],
+): Promise<void> {
   splits.forEach(({ agentSessionId }) => queueAgentSessionCleanup(agentSessionId))
   void flushAgentSessionCleanup()
   await announceDeletion('split', splits.map(({ id }) => id))

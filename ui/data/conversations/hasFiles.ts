@@ -8,7 +8,8 @@ import { schemaAttachments as attachments, schemaConversationTextMessages as mes
 /** Whether files came with any of these conversations. They belong to the Context Studio and stay there. */
 export async function hasFiles(conversationIds: readonly string[]): Promise<boolean> {
   const isOfThese = sql`${splits.conversationId} IN (SELECT value FROM json_each(${JSON.stringify(conversationIds)}))`
-  const named = (holder: typeof splits | typeof messages, condition: SQL) => sql`SELECT json_extract(value, '$.id') FROM ${holder}, json_each(${holder.attachments}) WHERE ${condition}`
+  const named = (holder: typeof splits | typeof messages, condition: SQL) =>
+    sql`SELECT json_extract(value, '$.id') FROM ${holder}, json_each(${holder.attachments}) WHERE ${condition}`
   const found = await Result.from(() => getWorkspaceDb().values<[number]>(sql`SELECT EXISTS (SELECT 1 FROM ${attachments} WHERE ${attachments.id} IN (
     ${named(splits, isOfThese)} UNION ALL ${named(messages, sql`${messages.chatSplitId} IN (SELECT ${splits.id} FROM ${splits} WHERE ${isOfThese})`)}
   ))`))

@@ -58,7 +58,10 @@ export function flattenMessageContentToText(content: MessageContent): string {
     return ''
   if (!Array.isArray(content))
     return content.text ?? ''
-  return content.flatMap(part => typeof part === 'object' && part !== null ? [lineOf(part as unknown as Record<string, unknown>)] : []).filter(Boolean).join('\n')
+  return content
+    .flatMap(part => typeof part === 'object' && part !== null ? [lineOf(part as unknown as Record<string, unknown>)] : [])
+    .filter(Boolean)
+    .join('\n')
 }
 
 /** What a list of parts says: its texts, a blank line between them. */
@@ -76,6 +79,9 @@ export function textOfMessage({ role, content, extras }: { role?: string, conten
   const { messageType, turnEvents } = (extras?.agentModeData ?? {}) as AgentTurn
   const events = role !== USER_ROLE && messageType === 'agent' && Array.isArray(turnEvents) ? turnEvents : []
   // Between two outputs the agent has done something, so each is a paragraph of its own.
-  const said = events.flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : []).filter(Boolean).join('\n\n')
+  const said = events
+    .flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : [])
+    .filter(Boolean)
+    .join('\n\n')
   return said || getMessageContentText(content)
 }

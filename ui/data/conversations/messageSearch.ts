@@ -16,7 +16,8 @@ function termOf(word: string): string {
 }
 
 /** Whether the program itself has written the message, to ask a member of a crew. */
-const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
+const isOfProgram
+  = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
 
 /**
  * Messages that hold all words of the text, each with the piece around them. Each way of searching finds its
@@ -29,7 +30,11 @@ export async function searchMessages(text: string, limit: number) {
     const db = getWorkspaceSearchDb()
     const rows = new Set<number>()
     const collect = async (condition: SQL | undefined) => {
-      const found = await db.select({ row: sql<number>`rowid` }).from(sql`search`).where(and(sql`entity = 'conversationTextMessages'`, condition, not(isOfProgram))).orderBy(sql`rowid DESC`).limit(limit)
+      const found = await db.select({ row: sql<number>`rowid` })
+        .from(sql`search`)
+        .where(and(sql`entity = 'conversationTextMessages'`, condition, not(isOfProgram)))
+        .orderBy(sql`rowid DESC`)
+        .limit(limit)
       found.forEach(({ row }) => rows.add(row))
     }
 

@@ -32,7 +32,10 @@ export async function saveConversationTextMessageToolCalls(rows: NewToolCalls[])
 export function putConversationTextMessageToolCalls(rows: NewToolCalls[]): Promise<Result<unknown>> {
   return Result.from(async () => {
     for (let start = 0; start < rows.length; start += PUT_BATCH_SIZE) {
-      await getWorkspaceDb().insert(toolCalls).values(rows.slice(start, start + PUT_BATCH_SIZE)).onConflictDoUpdate({ target: toolCalls.id, set: { calls: sql`excluded.calls`, extras: sql`excluded.extras` } })
+      await getWorkspaceDb().insert(toolCalls).values(rows.slice(start, start + PUT_BATCH_SIZE)).onConflictDoUpdate({
+        target: toolCalls.id,
+        set: { calls: sql`excluded.calls`, extras: sql`excluded.extras` },
+      })
     }
   })
 }

@@ -21,7 +21,11 @@ const BATCH_SIZE = 200
 const messages = schemaConversationTextMessages
 const byId = (id: string) => getWorkspaceDb().query.schemaConversationTextMessages.findFirst({ where: eq(messages.id, id) })
 
-type ReferencedTable = typeof messages | typeof schemaConversationTextChatSplits | typeof schemaConversationTextMessageRTD | typeof schemaConversationTextMessageKnowledgeStackChunks
+type ReferencedTable
+  = | typeof messages
+    | typeof schemaConversationTextChatSplits
+    | typeof schemaConversationTextMessageRTD
+    | typeof schemaConversationTextMessageKnowledgeStackChunks
 
 async function existingIds(table: ReferencedTable, ids: (string | null | undefined)[]): Promise<Set<string>> {
   const asked = [...new Set(ids.filter(id => typeof id === 'string'))]
@@ -143,7 +147,10 @@ export function updateConversationTextMessage(id: string, attributes: Partial<Ne
   })
 }
 
-export function updateConversationTextMessageVisibility(conversationTextMessageId: string, visibility: MessageVisibility): Promise<Result<ConversationTextMessageRow>> {
+export function updateConversationTextMessageVisibility(
+  conversationTextMessageId: string,
+  visibility: MessageVisibility,
+): Promise<Result<ConversationTextMessageRow>> {
   return Result.from(async () => {
     logDebug('updateConversationTextMessageVisibility...', { conversationTextMessageId, visibility })
     const [row] = await getWorkspaceDb().update(messages).set({ visibility }).where(eq(messages.id, conversationTextMessageId)).returning()

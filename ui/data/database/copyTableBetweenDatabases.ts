@@ -29,7 +29,13 @@ export async function copyTableBetweenDatabases(
     ...clearDestination ? [destination.run(sql.raw(`DELETE FROM ${quote(table)}`))] : [],
     ...rows.map(row => destination.run(sql`${target}(${sql.join(row.map(value => sql`${value}`), sql`, `)})`)),
     // Deleted in the same batch, so that the new workspace never has settings of the other one or of the whole device.
-    ...table === 'settings' ? [destination.delete(schemaSettings).where(or(inArray(schemaSettings.key, [...OWN_SETTING_KEYS, ...MASTER_SETTING_KEYS]), like(schemaSettings.key, `${PROMPT_OVERRIDE_KEY_PREFIX}%`)))] : [],
+    ...table === 'settings'
+      ? [
+          destination.delete(schemaSettings).where(
+            or(inArray(schemaSettings.key, [...OWN_SETTING_KEYS, ...MASTER_SETTING_KEYS]), like(schemaSettings.key, `${PROMPT_OVERRIDE_KEY_PREFIX}%`)),
+          ),
+        ]
+      : [],
   ]
   const [first, ...others] = statements
   if (first)

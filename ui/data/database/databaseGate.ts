@@ -44,8 +44,11 @@ export function createDatabaseGate() {
   }
 
   function warnOfWaiting(): void {
-    if (statements.size > 0)
-      logWarn(`${statements.size} statements wait for a transaction that has run for 10 seconds. If it waits for one of them it never ends: inside a transaction use only what it gives you.`)
+    if (statements.size > 0) {
+      logWarn(
+        `${statements.size} statements wait for a transaction that has run for 10 seconds. If it waits for one of them it never ends: inside a transaction use only what it gives you.`,
+      )
+    }
   }
 
   /** Refuses all further statements, also those that wait. */

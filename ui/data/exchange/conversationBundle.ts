@@ -60,7 +60,9 @@ export function emptyBundle(conversation: ConversationTextRow): ConversationBund
 
 const ROWS_PER_INSERT = 500
 
-const inList = (column: Parameters<typeof inArray>[0], ids: readonly (string | null)[]) => sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids.filter(Boolean))}))`
+function inList(column: Parameters<typeof inArray>[0], ids: readonly (string | null)[]) {
+  return sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids.filter(Boolean))}))`
+}
 
 /** Messages that cannot be reached from their split's beginning are on no screen and stay behind. */
 function inTreeOrder(messages: readonly ConversationTextMessageRow[]): ConversationTextMessageRow[] {
@@ -81,25 +83,52 @@ export async function readConversationBundle(db: WorkspaceDatabase, conversation
     throw new Error('Failed to fetch the conversation')
   const splits = inSplitOrder(allSplits.filter(({ id }) => !splitId || id === splitId), conversation.chatSplitsOrder)
   await Promise.all(splits.flatMap(({ id }) => additions('beforeRead').map(store => store(id))))
-  const messages = inTreeOrder(await db.select().from(messageTable).where(inList(messageTable.chatSplitId, splits.map(({ id }) => id))).orderBy(messageTable.createdAt, messageTable.id))
+  const messages = inTreeOrder(
+    await db.select().from(messageTable).where(inList(messageTable.chatSplitId, splits.map(({ id }) => id))).orderBy(messageTable.createdAt, messageTable.id),
+  )
 
   const attachmentIds = [...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])
   const studioIds = splits.flatMap(({ extras }) => collectImageStudioAttachmentIds(extras?.imageStudioState))
   const [plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks] = await Promise.all([
     db.select().from(schema.schemaAgentModePlans).where(inList(schema.schemaAgentModePlans.chatSplitId, splits.map(({ id }) => id))),
-    db.select().from(schema.schemaConversationTextMessageToolCalls).where(inList(schema.schemaConversationTextMessageToolCalls.messageId, messages.map(({ id }) => id))),
-    db.select().from(schema.schemaConversationTextMessageKnowledgeStackChunks).where(inList(schema.schemaConversationTextMessageKnowledgeStackChunks.id, messages.map(({ knowledgeStackChunksId }) => knowledgeStackChunksId))),
+    db.select().from(schema.schemaConversationTextMessageToolCalls).where(
+      inList(schema.schemaConversationTextMessageToolCalls.messageId, messages.map(({ id }) => id)),
+    ),
+    db.select().from(schema.schemaConversationTextMessageKnowledgeStackChunks).where(
+      inList(schema.schemaConversationTextMessageKnowledgeStackChunks.id, messages.map(({ knowledgeStackChunksId }) => knowledgeStackChunksId)),
+    ),
     db.select().from(schema.schemaConversationTextMessageRTD).where(inList(schema.schemaConversationTextMessageRTD.id, messages.map(({ rtdId }) => rtdId))),
-    db.select().from(schema.schemaLiveContextResults).where(inList(schema.schemaLiveContextResults.id, messages.flatMap(({ liveContextResultsIds }) => liveContextResultsIds ?? []))),
+    db.select().from(schema.schemaLiveContextResults).where(
+      inList(schema.schemaLiveContextResults.id, messages.flatMap(({ liveContextResultsIds }) => liveContextResultsIds ?? [])),
+    ),
     db.select().from(schema.schemaAttachments).where(inList(schema.schemaAttachments.id, [...new Set([...attachmentIds, ...studioIds])])),
-    db.select().from(schema.schemaBookmarkedEntites).where(inList(schema.schemaBookmarkedEntites.entityId, [conversation, ...splits, ...messages].map(({ id }) => id))),
+    db.select().from(schema.schemaBookmarkedEntites).where(
+      inList(schema.schemaBookmarkedEntites.entityId, [conversation, ...splits, ...messages].map(({ id }) => id)),
+    ),
   ])
-  return { conversation, splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks, shadowPersonaOutputs: [] }
+  return {
+    conversation,
+    splits,
+    messages,
+    plans,
+    toolCalls,
+    knowledgeStackChunks,
+    realTimeData,
+    liveContextResults,
+    attachments,
+    bookmarks,
+    shadowPersonaOutputs: [],
+  }
 }
 
 /** The same with what its shadow personas have written, and with what that rests on. */
 export async function withShadowPersonaOutputs(db: WorkspaceDatabase, bundle: ConversationBundle): Promise<ConversationBundle> {
-  const { schemaShadowPersonaOutputs: outputs, schemaConversationTextMessageRTD: searches, schemaConversationTextMessageKnowledgeStackChunks: chunks, schemaLiveContextResults: results } = schema
+  const {
+    schemaShadowPersonaOutputs: outputs,
+    schemaConversationTextMessageRTD: searches,
+    schemaConversationTextMessageKnowledgeStackChunks: chunks,
+    schemaLiveContextResults: results,
+  } = schema
   const shadowPersonaOutputs = await db.select().from(outputs).where(eq(outputs.conversationId, bundle.conversation.id)).orderBy(outputs.version)
   const [realTimeData, knowledgeStackChunks, liveContextResults] = await Promise.all([
     db.select().from(searches).where(inList(searches.id, shadowPersonaOutputs.map(({ rtdId }) => rtdId))),
@@ -127,13 +156,18 @@ export function withoutBookmarks({ conversation, splits, messages, ...others }: 
 
 /** The same with only the given messages, one below the other, and with the rows that they name. */
 export function withChain(bundle: ConversationBundle, chain: readonly ConversationTextMessageRow[]): ConversationBundle {
-  const isNamed = (idsOf: (message: ConversationTextMessageRow) => readonly (string | null)[] | null) => ({ id }: { id: string }) => chain.some(message => idsOf(message)?.includes(id))
+  const isNamed = (idsOf: (message: ConversationTextMessageRow) => readonly (string | null)[] | null) => ({ id }: { id: string }) =>
+    chain.some(message => idsOf(message)?.includes(id))
   // Some lists sort by time, and messages from several branches need not have been written in this order.
   let latest = ''
   return {
     ...bundle,
     splits: bundle.splits.map(split => ({ ...split, extras: split.extras && { ...split.extras, activeLineagePath: null } })),
-    messages: chain.map((message, index) => ({ ...message, branchParentId: chain[index - 1]?.id ?? null, createdAt: latest = message.createdAt > latest ? message.createdAt : latest })),
+    messages: chain.map((message, index) => ({
+      ...message,
+      branchParentId: chain[index - 1]?.id ?? null,
+      createdAt: latest = message.createdAt > latest ? message.createdAt : latest,
+    })),
     toolCalls: bundle.toolCalls.filter(({ messageId }) => chain.some(({ id }) => id === messageId)),
     knowledgeStackChunks: bundle.knowledgeStackChunks.filter(isNamed(({ knowledgeStackChunksId }) => [knowledgeStackChunksId])),
     realTimeData: bundle.realTimeData.filter(isNamed(({ rtdId }) => [rtdId])),
@@ -142,7 +176,9 @@ export function withChain(bundle: ConversationBundle, chain: readonly Conversati
 }
 
 /** A coding agent's session writes into one chat, and its worktree belongs to that: another chat begins without them. */
-export function withoutAgentSession({ agentModeImportedSourceSessionId, agentModeLastReplies, agentModeGitState: git, ...extras }: ChatSplitExtras): ChatSplitExtras {
+export function withoutAgentSession(
+  { agentModeImportedSourceSessionId, agentModeLastReplies, agentModeGitState: git, ...extras }: ChatSplitExtras,
+): ChatSplitExtras {
   return { ...extras, ...git && { agentModeGitState: { ...git, worktreePath: undefined } } }
 }
 
@@ -166,7 +202,9 @@ export function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'],
       agentModeBranchState: {
         activeLeafMessageId: newNodeId(agentModeBranchState.activeLeafMessageId),
         draftParentIds: agentModeBranchState.draftParentIds?.flatMap(id => newNodeId(id) ?? []),
-        activeChildByParentId: Object.fromEntries(byNewNodeId(agentModeBranchState.activeChildByParentId ?? {}).map(([id, childId]) => [id, newNodeId(childId)])),
+        activeChildByParentId: Object.fromEntries(
+          byNewNodeId(agentModeBranchState.activeChildByParentId ?? {}).map(([id, childId]) => [id, newNodeId(childId)]),
+        ),
       },
     },
     ...activeLineagePath && { activeLineagePath: path.length > 0 ? Object.fromEntries(path) as Record<string, number> : null },
@@ -176,7 +214,13 @@ export function renewSplitExtras(extras: ConversationTextChatSplitRow['extras'],
 
 /** In a copy the shadow persona has read nothing yet, and watches the same chats. Where none is named it watches all. */
 export function renewShadowPersona(settings: ShadowPersonaSettings | null, splitIds: ReadonlyMap<string, string> = new Map()): ShadowPersonaSettings | null {
-  return settings && { ...settings, monitoredSplits: settings.monitoredSplits?.flatMap(id => splitIds.get(id) ?? []) ?? [], messageCountSinceProcess: 0, lastProcessedAt: undefined }
+  return settings
+    && {
+      ...settings,
+      monitoredSplits: settings.monitoredSplits?.flatMap(id => splitIds.get(id) ?? []) ?? [],
+      messageCountSinceProcess: 0,
+      lastProcessedAt: undefined,
+    }
 }
 
 /** The same conversation as a new one: made and last used now, said when it was said. All references inside it lead to the new rows. */
@@ -256,7 +300,9 @@ export function renewConversationBundle({ conversation, ...bundle }: Conversatio
 function insertRows<T extends SQLiteTable>(db: WorkspaceDatabase, table: T, rows: readonly T['$inferInsert'][]): BatchItem<'sqlite'> {
   const columns = Object.entries(getTableColumns(table)).flatMap(([key, column]) => {
     const values = rows.map(row => row[key as keyof typeof row] === undefined ? column.defaultFn?.() : row[key as keyof typeof row] as unknown)
-    return values.some(value => value !== undefined) ? [{ column, values: values.map(value => value === undefined || value === null ? null : column.mapToDriverValue(value)) }] : []
+    return values.some(value => value !== undefined)
+      ? [{ column, values: values.map(value => value === undefined || value === null ? null : column.mapToDriverValue(value)) }]
+      : []
   })
   const records = rows.map((_, index) => columns.map(({ values }) => values[index]))
   const names = columns.map(({ column }) => sql.identifier(column.name))
@@ -265,8 +311,13 @@ function insertRows<T extends SQLiteTable>(db: WorkspaceDatabase, table: T, rows
 }
 
 /** All but the conversation itself. Attachments that the workspace knows stay as they are. */
-function insertContents(db: WorkspaceDatabase, { splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks, shadowPersonaOutputs }: ConversationBundle): BatchItem<'sqlite'>[] {
-  const slices = <T>(rows: T[]): T[][] => Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
+function insertContents(
+  db: WorkspaceDatabase,
+  { splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks, shadowPersonaOutputs }:
+  ConversationBundle,
+): BatchItem<'sqlite'>[] {
+  const slices = <T>(rows: T[]): T[][] =>
+    Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
   return [
     ...slices(attachments).map(rows => db.insert(schema.schemaAttachments).values(rows).onConflictDoNothing()),
     ...slices(knowledgeStackChunks).map(rows => insertRows(db, schema.schemaConversationTextMessageKnowledgeStackChunks, rows)),
@@ -285,7 +336,9 @@ function insertContents(db: WorkspaceDatabase, { splits, messages, plans, toolCa
 export async function writeConversationBundle(db: WorkspaceDatabase, bundle: ConversationBundle): Promise<ConversationTextRow> {
   const { conversation: { shadowPersonaSettings, ...conversation }, shadowPersonaOutputs } = bundle
   const ids = [shadowPersonaSettings, ...shadowPersonaOutputs].flatMap(named => named?.shadowPersonaId ?? [])
-  const known = ids.length > 0 ? await db.select({ id: schema.schemaShadowPersonas.id }).from(schema.schemaShadowPersonas).where(inList(schema.schemaShadowPersonas.id, ids)) : []
+  const known = ids.length > 0
+    ? await db.select({ id: schema.schemaShadowPersonas.id }).from(schema.schemaShadowPersonas).where(inList(schema.schemaShadowPersonas.id, ids))
+    : []
   const isKnown = ({ shadowPersonaId }: { shadowPersonaId: string }) => known.some(({ id }) => id === shadowPersonaId)
   const values = { ...conversation, shadowPersonaSettings: shadowPersonaSettings && isKnown(shadowPersonaSettings) ? shadowPersonaSettings : null }
   const contents = insertContents(db, { ...bundle, shadowPersonaOutputs: shadowPersonaOutputs.filter(isKnown) })

@@ -49,10 +49,14 @@ const ZIP_RECOMMENDED_FROM_BYTES = 10 * 1024 * 1024
 /** Puts the file together from parts, so that no text has to hold all attachments. Each of `attachmentFiles` is a piece of JSON. */
 function writeExport({ splits, ...conversation }: ConversationExport, attachmentFiles: readonly Blob[] = []): Blob {
   const files = attachmentFiles.length > 0 ? [',"attachmentFiles":[', ...attachmentFiles.flatMap((file, index) => index > 0 ? [',', file] : [file]), ']'] : []
-  return new Blob([JSON.stringify(conversation).slice(0, -1), ...files, `,"splits":[${splits.map(stringifyBranched).join(',')}]}`], { type: 'application/json' })
+  return new Blob([JSON.stringify(conversation).slice(0, -1), ...files, `,"splits":[${splits.map(stringifyBranched).join(',')}]}`], {
+    type: 'application/json',
+  })
 }
 
-const present = <T extends object>(record: T) => Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null && value !== undefined)) as Partial<T>
+function present<T extends object>(record: T) {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null && value !== undefined)) as Partial<T>
+}
 
 const idsOf = ({ attachments }: Pick<ConversationTextChatSplitRow, 'attachments'>) => attachments?.map(({ id }) => id) ?? []
 
@@ -92,7 +96,11 @@ async function collect(conversationId: string) {
 }
 
 /** The files of attachments, one by one. A lost one costs the conversation nothing else: its name is noted, and an import passes over it. */
-async function* readAttachmentFiles(files: ReadonlyMap<string, string>, missing: string[], { signal, report }: JobControl): AsyncGenerator<{ fileId: string, bytes: Uint8Array<ArrayBuffer> }> {
+async function* readAttachmentFiles(
+  files: ReadonlyMap<string, string>,
+  missing: string[],
+  { signal, report }: JobControl,
+): AsyncGenerator<{ fileId: string, bytes: Uint8Array<ArrayBuffer> }> {
   const slug = useWorkspacesStore().activeWorkspace?.slug ?? ''
   let count = 0
   for (const [fileId, name] of files) {
@@ -108,7 +116,9 @@ async function* readAttachmentFiles(files: ReadonlyMap<string, string>, missing:
 
 /** Whole groups of three bytes. All of a long video would be a longer text than the browser takes. */
 const PIECE = 3 * 2 ** 22
-const toBase64Pieces = (bytes: Uint8Array): string[] => Array.from({ length: Math.ceil(bytes.length / PIECE) }, (_, index) => bytes.subarray(index * PIECE, (index + 1) * PIECE).toBase64())
+function toBase64Pieces(bytes: Uint8Array): string[] {
+  return Array.from({ length: Math.ceil(bytes.length / PIECE) }, (_, index) => bytes.subarray(index * PIECE, (index + 1) * PIECE).toBase64())
+}
 
 async function exporting<T>(failure: string, work: (job: JobControl) => Promise<T>): Promise<Result<T>> {
   const done = await runJob({ name: t('conversation.exporting') }, job => Result.from(() => work(job)))
@@ -120,7 +130,9 @@ async function exporting<T>(failure: string, work: (job: JobControl) => Promise<
 }
 
 /** One JSON file with the attachments inside. Answers also the names of those whose files are lost. */
-export function exportConversationAsJson(conversationId: string): Promise<Result<{ embeddedAttachmentBytes: number, shouldRecommendZip: boolean, missing: string[] }>> {
+export function exportConversationAsJson(
+  conversationId: string,
+): Promise<Result<{ embeddedAttachmentBytes: number, shouldRecommendZip: boolean, missing: string[] }>> {
   return exporting('Failed to export conversation as JSON', async (job) => {
     const { title, exported, files } = await collect(conversationId)
     const embedded: Blob[] = []
@@ -142,7 +154,16 @@ export function exportConversationAsZip(conversationId: string): Promise<Result<
     const missing: string[] = []
     const name = titleAsFileName(title)
     const archive = createArchive()
-    archive.add(`${name}/metadata.json`, new TextEncoder().encode(JSON.stringify({ version: ARCHIVE_VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, data: { conversation: { id: conversationId, title } } }, null, 2)))
+    archive.add(
+      `${name}/metadata.json`,
+      new TextEncoder().encode(
+        JSON.stringify(
+          { version: ARCHIVE_VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, data: { conversation: { id: conversationId, title } } },
+          null,
+          2,
+        ),
+      ),
+    )
     archive.addCompressed(`${name}/${name}.json`, new Uint8Array(await writeExport(exported).arrayBuffer()))
     for await (const { fileId, bytes } of readAttachmentFiles(files, missing, job))
       archive.add(`${name}/attachments/${fileId}`, bytes)

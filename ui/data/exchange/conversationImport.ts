@@ -64,8 +64,12 @@ const LONGEST_TITLE = 1000
 /** The id of a coding agent. Where that agent is missing, the chat asks for another one. */
 const AGENT_ID = /^(?:local:)?[\w-]+$/
 
-const rowsOf = (groups: AttachmentGroups | undefined): AttachmentRow[] => Object.values(groups ?? {}).flat().map(({ isSelected, ...row }) => withoutForeignPlaces(row))
-const isAttachment = (row: AttachmentRow) => typeof row?.id === 'string' && typeof row.name === 'string' && typeof row.type === 'string' && isPlainFileName(row.fileId)
+function rowsOf(groups: AttachmentGroups | undefined): AttachmentRow[] {
+  return Object.values(groups ?? {}).flat().map(({ isSelected, ...row }) => withoutForeignPlaces(row))
+}
+function isAttachment(row: AttachmentRow) {
+  return typeof row?.id === 'string' && typeof row.name === 'string' && typeof row.type === 'string' && isPlainFileName(row.fileId)
+}
 
 /** What live contexts had found for a message, which goes to the model again. */
 function addLiveContextResults(bundle: ConversationBundle, messageId: string, read: ReadMessage['liveContexts']): string[] | null {
@@ -90,8 +94,15 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
     const knowledgeStackChunksId = chunks ? generateId() : null
     const columns = withoutForeignVariables(Object.fromEntries(COLUMNS_ALONG.map(name => [name, message[name] ?? null])))
     bundle.attachments.push(...rowsOf(attachments))
-    if (rtdInfo && !isOfParent('rtdInfo'))
-      bundle.realTimeData.push({ id: rtdId!, provider: rtdInfo.provider, synthesizedQuery: rtdInfo.synthesizedQuery, sources: rtdInfo.sources as never ?? null, extras: rtdInfo.extras })
+    if (rtdInfo && !isOfParent('rtdInfo')) {
+      bundle.realTimeData.push({
+        id: rtdId!,
+        provider: rtdInfo.provider,
+        synthesizedQuery: rtdInfo.synthesizedQuery,
+        sources: rtdInfo.sources as never ?? null,
+        extras: rtdInfo.extras,
+      })
+    }
     if (chunks) {
       bundle.knowledgeStackChunks.push({
         id: knowledgeStackChunksId!,
@@ -103,8 +114,17 @@ function addMessages(bundle: ConversationBundle, chatSplitId: string, read: read
         totalChunksRetrieved: chunks.totalChunksRetrieved,
       })
     }
-    if (toolCall)
-      bundle.toolCalls.push({ id: generateId(), messageId: id, calls: toolCall.calls as never, usage: toolCall.usage as never ?? null, extras: toolCall.extras } as unknown as ConversationBundle['toolCalls'][number])
+    if (toolCall) {
+      bundle.toolCalls.push(
+        {
+          id: generateId(),
+          messageId: id,
+          calls: toolCall.calls as never,
+          usage: toolCall.usage as never ?? null,
+          extras: toolCall.extras,
+        } as unknown as ConversationBundle['toolCalls'][number],
+      )
+    }
     return {
       ...columns,
       id,
@@ -136,7 +156,10 @@ function toBundle(exportData: ReadConversation, options: ImportOptions): Convers
   }
 }
 
-function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: ReadConversation, { projectId, modelInfo = null }: ImportOptions): ConversationBundle {
+function makeBundle(
+  { title, type, extras, shadowPersonaSettings, splits }: ReadConversation,
+  { projectId, modelInfo = null }: ImportOptions,
+): ConversationBundle {
   const conversationId = generateId()
   const ids = splits.map(() => generateId())
   const conversation = {
@@ -153,7 +176,11 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
   const bundle = emptyBundle(conversation)
   splits.forEach(({ messages: read, referencedAttachments, shownBranch, plans, ...split }, index) => {
     const messages = addMessages(bundle, ids[index]!, read)
-    bundle.plans.push(...importedPlans.parse(plans)?.map(({ createdAt, ...plan }) => ({ ...plan, ...createdAt && { createdAt }, id: generateId(), chatSplitId: ids[index]! }) as AgentModePlanRow) ?? [])
+    bundle.plans.push(
+      ...importedPlans.parse(plans)?.map(({ createdAt, ...plan }) =>
+        ({ ...plan, ...createdAt && { createdAt }, id: generateId(), chatSplitId: ids[index]! }) as AgentModePlanRow,
+      ) ?? [],
+    )
     const messageIds = new Map(read.flatMap(({ id }, place) => id ? [[id, messages[place]!.id]] : []))
     const extras = renewSplitExtras(split.extras ?? null, ids[index]!, messageIds)
     const row = {
@@ -181,19 +208,27 @@ function makeBundle({ title, type, extras, shadowPersonaSettings, splits }: Read
   return withoutBookmarks(bundle)
 }
 
-const referencedIds = ({ splits, messages }: ConversationBundle) => new Set([...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? []))
+function referencedIds({ splits, messages }: ConversationBundle) {
+  return new Set([...splits, ...messages].flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? []))
+}
 
 /** Attachments whose files did not come along are left out, unless the workspace has them itself. */
 async function keepAvailableAttachments(db: WorkspaceDatabase, bundle: ConversationBundle, files: ReadonlyMap<string, unknown>): Promise<ConversationBundle> {
   const stored = await db.select({ id: schemaAttachments.id }).from(schemaAttachments).where(inArray(schemaAttachments.id, [...referencedIds(bundle)]))
   const attachments = bundle.attachments.filter(({ fileId }) => files.has(fileId))
   const available = new Set([...stored, ...attachments].map(({ id }) => id))
-  const pruned = <T extends { attachments: AttachmentReference[] | null }>(row: T): T => ({ ...row, attachments: row.attachments?.filter(({ id }) => available.has(id)) ?? null })
+  const pruned = <T extends { attachments: AttachmentReference[] | null }>(row: T): T => ({
+    ...row,
+    attachments: row.attachments?.filter(({ id }) => available.has(id)) ?? null,
+  })
   return { ...bundle, attachments, splits: bundle.splits.map(pruned), messages: bundle.messages.map(pruned) }
 }
 
 /** Makes a new conversation of an export: all of it or nothing. The workspace's own files stay as they are. */
-async function importConversationFromExportData(exportData: ReadConversation, { signal, onProgress, ...options }: ImportOptions): Promise<ImportedConversation> {
+async function importConversationFromExportData(
+  exportData: ReadConversation,
+  { signal, onProgress, ...options }: ImportOptions,
+): Promise<ImportedConversation> {
   const workspace = useWorkspacesStore().activeWorkspace
   if (!workspace)
     throw new Error('No active workspace')
@@ -218,7 +253,11 @@ async function importConversationFromExportData(exportData: ReadConversation, { 
   announceConversation(conversation)
   const attachments = referencedIds(bundle).size
   const texts = exportData.splits.map(({ systemPrompt, extras, messages }) => [systemPrompt, extras, messages.map(({ content }) => content)])
-  return { ...conversation, hadVariables: namesOfVariables(texts).length > 0, counts: { chats: bundle.splits.length, messages: bundle.messages.length, attachments, missingAttachments: referencedIds(whole).size - attachments } }
+  return {
+    ...conversation,
+    hadVariables: namesOfVariables(texts).length > 0,
+    counts: { chats: bundle.splits.length, messages: bundle.messages.length, attachments, missingAttachments: referencedIds(whole).size - attachments },
+  }
 }
 
 /** Takes in an exported conversation, archive or JSON. */

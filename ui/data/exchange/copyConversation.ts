@@ -37,7 +37,8 @@ function reporting<T>(message: string, work: () => Promise<T>): Promise<Result<T
 
 async function hasCopy(db: WorkspaceDatabase, originWorkspaceId: string, originConversationId: string): Promise<boolean> {
   const { id, extras } = schemaConversationTexts
-  const origin = sql`json_extract(${extras}, '$.originWorkspaceId') = ${originWorkspaceId} AND json_extract(${extras}, '$.originConversationId') = ${originConversationId}`
+  const origin
+    = sql`json_extract(${extras}, '$.originWorkspaceId') = ${originWorkspaceId} AND json_extract(${extras}, '$.originConversationId') = ${originConversationId}`
   return (await db.select({ id }).from(schemaConversationTexts).where(origin).limit(1)).length > 0
 }
 
@@ -75,7 +76,10 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
     const copyInto = (workspace: WorkspaceTarget) => withWorkspaceDatabase(workspace, async (db): Promise<'copied' | 'skipped'> => {
       if (action === 'copy' && await hasCopy(db, origin.id, conversationId))
         return 'skipped'
-      const copy = renewConversationBundle({ ...bundle, splits: bundle.splits.map(split => ({ ...split, extras: split.extras && withoutDynamicSelection(split.extras) })) }, { projectId: (await ensureProject(undefined, db)).unwrap().id })
+      const copy = renewConversationBundle(
+        { ...bundle, splits: bundle.splits.map(split => ({ ...split, extras: split.extras && withoutDynamicSelection(split.extras) })) },
+        { projectId: (await ensureProject(undefined, db)).unwrap().id },
+      )
       copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
       const leftBehind = await namesLeftBehind(bundle.splits, getWorkspaceDb(), db)
       const writers = await writersLeftBehind(bundle.shadowPersonaOutputs, getWorkspaceDb(), db)
@@ -95,7 +99,8 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
         break
       outcome[done.isOk ? done.value : 'failed'].push(workspace.name)
     }
-    const contents = ({ splits, messages, shadowPersonaOutputs }: ConversationBundle) => JSON.stringify([splits.map(({ id }) => id), messages, shadowPersonaOutputs])
+    const contents = ({ splits, messages, shadowPersonaOutputs }: ConversationBundle) =>
+      JSON.stringify([splits.map(({ id }) => id), messages, shadowPersonaOutputs])
     outcome.hasGrown = action === 'move' && contents(await read()) !== contents(bundle)
     return outcome
   })
@@ -144,7 +149,9 @@ const orderOfOwnSplits = sql`(SELECT json_group_array(value) FROM (
 ))`
 
 /** Bookmarks lead to the conversation that they name. */
-const isBookmarkIn = (splitId: string) => sql`${schemaBookmarkedEntites.entityId} = ${splitId} OR ${schemaBookmarkedEntites.entityId} IN (SELECT id FROM conversationTextMessages WHERE chatSplitId = ${splitId})`
+function isBookmarkIn(splitId: string) {
+  return sql`${schemaBookmarkedEntites.entityId} = ${splitId} OR ${schemaBookmarkedEntites.entityId} IN (SELECT id FROM conversationTextMessages WHERE chatSplitId = ${splitId})`
+}
 
 /** Moves the split itself, with its messages. */
 export function moveSplitToNewConversation(splitId: string): Promise<Result<ConversationTextRow>> {
@@ -154,10 +161,14 @@ export function moveSplitToNewConversation(splitId: string): Promise<Result<Conv
     const projectId = await existingProjectId(conversation.projectId)
     const id = generateId()
     const [[row]] = await db.batch([
-      db.insert(schemaConversationTexts).values({ id, title: conversation.title, projectId, type: typeOfSplit(conversation), chatSplitsOrder: [splitId] }).returning(),
+      db.insert(schemaConversationTexts)
+        .values({ id, title: conversation.title, projectId, type: typeOfSplit(conversation), chatSplitsOrder: [splitId] })
+        .returning(),
       db.update(schemaConversationTextChatSplits).set({ conversationId: id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
       db.update(schemaConversationTexts).set({ chatSplitsOrder: orderOfOwnSplits }).where(eq(schemaConversationTexts.id, conversation.id)),
-      db.update(schemaBookmarkedEntites).set({ extras: sql`json_set(${schemaBookmarkedEntites.extras}, '$.conversationId', ${id})` }).where(isBookmarkIn(splitId)),
+      db.update(schemaBookmarkedEntites).set({ extras: sql`json_set(${schemaBookmarkedEntites.extras}, '$.conversationId', ${id})` }).where(
+        isBookmarkIn(splitId),
+      ),
     ])
     return announced(row!)
   })

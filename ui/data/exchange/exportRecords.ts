@@ -89,7 +89,13 @@ export interface ExportedMessage extends Partial<Pick<ConversationTextMessageRow
   extras?: Partial<Record<ExportedExtra, unknown>>
   toolCall?: { usage?: unknown, calls: unknown[], extras: Record<string, unknown> }
   rtdInfo?: { extras: Record<string, unknown>, synthesizedQuery: string, sources?: unknown[], provider: string | null }
-  knowledgeStackChunks?: { searchQuery: string | null, chunks: unknown[] | null, totalChunksRetrieved: number | null, querySettings?: unknown, extras: Record<string, unknown> }
+  knowledgeStackChunks?: {
+    searchQuery: string | null
+    chunks: unknown[] | null
+    totalChunksRetrieved: number | null
+    querySettings?: unknown
+    extras: Record<string, unknown>
+  }
   liveContexts?: Pick<LiveContextResultRow, 'liveContextId' | 'data' | 'isSelected'>[]
   branches?: ExportedMessage[]
 }
@@ -131,8 +137,10 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
     ...attached.length > 0 && { attachments: groupAttachments(attached, attachments) },
     ...Object.fromEntries(COLUMNS_ALONG.flatMap(name => message[name] ? [[name, message[name]]] : [])),
     ...ownExtras.length > 0 && { extras: Object.fromEntries(ownExtras) },
-    ...toolCalls[0] && { toolCall: { usage: toolCalls[0].usage ?? undefined, calls: toolCalls.flatMap(({ calls }) => calls ?? []), extras: toolCalls[0].extras ?? {} } },
-    ...rtd && { rtdInfo: { extras: rtd.extras ?? {}, synthesizedQuery: rtd.synthesizedQuery ?? '', sources: rtd.sources ?? undefined, provider: rtd.provider } },
+    ...toolCalls[0]
+    && { toolCall: { usage: toolCalls[0].usage ?? undefined, calls: toolCalls.flatMap(({ calls }) => calls ?? []), extras: toolCalls[0].extras ?? {} } },
+    ...rtd
+    && { rtdInfo: { extras: rtd.extras ?? {}, synthesizedQuery: rtd.synthesizedQuery ?? '', sources: rtd.sources ?? undefined, provider: rtd.provider } },
     ...chunks && {
       knowledgeStackChunks: {
         searchQuery: chunks.searchQuery,

@@ -1,5 +1,7 @@
 /** A name that stays inside the folder it is put into. */
-export const isPlainFileName = (name: unknown): name is string => typeof name === 'string' && name.trim() !== '' && !/[/\\\0]/.test(name) && name !== '.' && name !== '..'
+export function isPlainFileName(name: unknown): name is string {
+  return typeof name === 'string' && name.trim() !== '' && !/[/\\\0]/.test(name) && name !== '.' && name !== '..'
+}
 
 /** Systems allow 255 bytes for a name. Those that are left take an ending and a number. */
 const MAX_NAME_BYTES = 200

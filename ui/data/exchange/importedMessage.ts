@@ -21,24 +21,28 @@ const personaContext = z.object({
 } satisfies Record<keyof PersonaContext, z.ZodType>).nullish().catch(null)
 
 /** Takes only extras that the program itself writes: they decide which messages a model reads. One that cannot be read must not cost the conversation. */
-const messageExtras = z.object({
-  agentModeData: record.nullish(),
-  hiddenFromCrewContext: flag,
-  crewTargetPersonaIds: z.array(z.string()).nullish().catch(null),
-  sentAsAssistant: flag,
-  isFewShotPrompt: flag,
-  fewShotPersonaId: word,
-  isManuallyEdited: flag,
-  branchLabel: word,
-  status: z.enum(['aborted', 'error']).nullish().catch(null),
-  errorMessage: word,
-  wasWhole: flag,
-  endReason: z.enum(['length', 'content-filter', 'empty', 'steps', 'refused']).nullish().catch(null),
-  shortened,
-  withoutPictures: flag,
-  personaContext,
-  sources: z.array(z.object({ sourceType: text, id: text, number: z.number().nullish(), url: text, title: text, siteName: text, snippet: text })).nullish().catch(null),
-} satisfies Record<ExportedExtra, z.ZodType>)
+const messageExtras = z.object(
+  {
+    agentModeData: record.nullish(),
+    hiddenFromCrewContext: flag,
+    crewTargetPersonaIds: z.array(z.string()).nullish().catch(null),
+    sentAsAssistant: flag,
+    isFewShotPrompt: flag,
+    fewShotPersonaId: word,
+    isManuallyEdited: flag,
+    branchLabel: word,
+    status: z.enum(['aborted', 'error']).nullish().catch(null),
+    errorMessage: word,
+    wasWhole: flag,
+    endReason: z.enum(['length', 'content-filter', 'empty', 'steps', 'refused']).nullish().catch(null),
+    shortened,
+    withoutPictures: flag,
+    personaContext,
+    sources: z.array(z.object({ sourceType: text, id: text, number: z.number().nullish(), url: text, title: text, siteName: text, snippet: text }))
+      .nullish()
+      .catch(null),
+  } satisfies Record<ExportedExtra, z.ZodType>,
+)
 
 const numbers = z.record(z.string(), z.number().nullish()).nullish().catch(null)
 
@@ -64,7 +68,8 @@ export const importedMessage = z.looseObject({
     z.looseObject({ text: z.string().nullish() }),
     // Other programs write the content as plain text.
     z.string().transform(text => [{ type: 'text', text }]),
-  ]).nullish(),
+  ])
+    .nullish(),
   attachments: z.looseObject({ documents: attachments, images: attachments, webpages: attachments, youTubeLinks: attachments }).nullish(),
   personaName: z.string().nullish(),
   ...messageColumns,
@@ -72,9 +77,15 @@ export const importedMessage = z.looseObject({
   toolCall: z.looseObject({ calls: z.array(record) }).nullish(),
   rtdInfo: z.looseObject({ sources: z.array(record).nullish() }).nullish(),
   knowledgeStackChunks: z.looseObject({ chunks: z.array(record).nullish() }).nullish(),
-  liveContexts: z.array(z.object({ liveContextId: text, data: z.object({ content: z.string().optional(), prompt: z.string().optional() }).nullable(), isSelected: z.boolean() })).nullish().catch(null),
+  liveContexts: z.array(
+    z.object({ liveContextId: text, data: z.object({ content: z.string().optional(), prompt: z.string().optional() }).nullable(), isSelected: z.boolean() }),
+  )
+    .nullish()
+    .catch(null),
   branches: z.array(z.unknown()).nullish(),
 })
 
 /** What coding agents planned in a chat. */
-export const importedPlans = z.array(z.object({ entries: z.array(record), totalDurationMs: z.number().nullish(), createdAt: databaseTime })).nullish().catch(null)
+export const importedPlans = z.array(z.object({ entries: z.array(record), totalDurationMs: z.number().nullish(), createdAt: databaseTime })).nullish().catch(
+  null,
+)

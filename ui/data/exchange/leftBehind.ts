@@ -16,7 +16,13 @@ const CHOSEN = [
 type Named = typeof CHOSEN[number]['table'] | typeof schemaShadowPersonas
 
 /** The names of chosen things that only this workspace has. */
-async function namesMissingThere(table: Named, name: typeof CHOSEN[number]['name'] | typeof schemaShadowPersonas.name, ids: readonly string[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
+async function namesMissingThere(
+  table: Named,
+  name: typeof CHOSEN[number]['name'] | typeof schemaShadowPersonas.name,
+  ids: readonly string[],
+  here: WorkspaceDatabase,
+  there: WorkspaceDatabase,
+): Promise<string[]> {
   if (ids.length === 0)
     return []
   const find = (db: WorkspaceDatabase) => db.select({ id: table.id, name }).from(table).where(inArray(table.id, [...ids]))
@@ -26,11 +32,17 @@ async function namesMissingThere(table: Named, name: typeof CHOSEN[number]['name
 
 /** The names of what chats use here and another workspace does not have. */
 export async function namesLeftBehind(splits: readonly Split[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
-  const names = await Promise.all(CHOSEN.map(({ table, name, idsOf }) => namesMissingThere(table, name, splits.flatMap(split => idsOf(split) ?? []), here, there)))
+  const names = await Promise.all(
+    CHOSEN.map(({ table, name, idsOf }) => namesMissingThere(table, name, splits.flatMap(split => idsOf(split) ?? []), here, there)),
+  )
   return names.flat()
 }
 
 /** The names of the shadow personas whose texts cannot go there, because nobody knows them there. */
-export function writersLeftBehind(outputs: readonly Pick<ShadowPersonaOutputRow, 'shadowPersonaId'>[], here: WorkspaceDatabase, there: WorkspaceDatabase): Promise<string[]> {
+export function writersLeftBehind(
+  outputs: readonly Pick<ShadowPersonaOutputRow, 'shadowPersonaId'>[],
+  here: WorkspaceDatabase,
+  there: WorkspaceDatabase,
+): Promise<string[]> {
   return namesMissingThere(schemaShadowPersonas, schemaShadowPersonas.name, outputs.map(({ shadowPersonaId }) => shadowPersonaId), here, there)
 }

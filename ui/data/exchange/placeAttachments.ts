@@ -38,7 +38,13 @@ const isSame = (a: Uint8Array, b: Uint8Array | undefined) => a.length === b?.len
  * No file of the workspace is changed: where another one has the name, the newcomer gets a name of its own.
  * When the work that needs them fails, the new files go again.
  */
-export async function withPlacedAttachments<T>(db: WorkspaceDatabase, slug: string, attachments: readonly AttachmentRow[], { read, write }: AttachmentSource, work: (rows: AttachmentRow[]) => Promise<T>): Promise<T> {
+export async function withPlacedAttachments<T>(
+  db: WorkspaceDatabase,
+  slug: string,
+  attachments: readonly AttachmentRow[],
+  { read, write }: AttachmentSource,
+  work: (rows: AttachmentRow[]) => Promise<T>,
+): Promise<T> {
   const stored = await db.select().from(schemaAttachments).where(inArray(schemaAttachments.id, attachments.map(({ id }) => id)))
   const written: string[] = []
 

@@ -20,7 +20,11 @@ export class UnreadableConversation extends Error {
   }
 }
 
-export const asUnreadable = (error: unknown): UnreadableConversation => error instanceof UnreadableConversation ? error : new UnreadableConversation(error instanceof Error ? error.message : String(error), 'damaged', { cause: error })
+export function asUnreadable(error: unknown): UnreadableConversation {
+  return error instanceof UnreadableConversation
+    ? error
+    : new UnreadableConversation(error instanceof Error ? error.message : String(error), 'damaged', { cause: error })
+}
 
 /** A message with the place of the one before it in the same list. */
 export interface ReadMessage extends Omit<ExportedMessage, 'branches'> { parent?: number }

@@ -18,7 +18,12 @@ interface SaveOptions<T extends SQLiteTable> {
  * Writes the same rows into other workspaces, named by their slugs, and answers what was written. A workspace keeps
  * its own row where one has the same id, or the same values in the columns `sameIn`. A failure ends it; another try leaves out what is done.
  */
-export function saveToWorkspaces<T extends SQLiteTable>(slugs: string[], table: T, rows: T['$inferInsert'][], { sameIn = [], attachments = [] }: SaveOptions<T> = {}): Promise<Result<T['$inferSelect'][]>> {
+export function saveToWorkspaces<T extends SQLiteTable>(
+  slugs: string[],
+  table: T,
+  rows: T['$inferInsert'][],
+  { sameIn = [], attachments = [] }: SaveOptions<T> = {},
+): Promise<Result<T['$inferSelect'][]>> {
   // The builder's types want to know which table it is.
   const target = table as unknown as typeof schemaSplitPresets
   const columns = getTableColumns(table)

@@ -20,7 +20,10 @@ function follow(splitId: string, messages: readonly ConversationTextMessageRow[]
   return steps
 }
 
-export function placesOfShownBranch({ id, extras }: Pick<ConversationTextChatSplitRow, 'id' | 'extras'>, messages: readonly ConversationTextMessageRow[]): number[] {
+export function placesOfShownBranch(
+  { id, extras }: Pick<ConversationTextChatSplitRow, 'id' | 'extras'>,
+  messages: readonly ConversationTextMessageRow[],
+): number[] {
   return follow(id, messages, nodeId => extras?.activeLineagePath?.[nodeId]).map(({ place }) => place)
 }
 

@@ -24,7 +24,10 @@ function speakerOf({ role, modelName, personaName }: ExportedMessage): string {
 }
 
 /** One chat to read. */
-export function conversationToMarkdown(messages: (ExportedMessage | null | undefined)[], { conversationTitle, splitCreatedAt, systemPrompt }: SplitDocumentOptions): string {
+export function conversationToMarkdown(
+  messages: (ExportedMessage | null | undefined)[],
+  { conversationTitle, splitCreatedAt, systemPrompt }: SplitDocumentOptions,
+): string {
   const sections = messages.filter(message => message !== null && message !== undefined).map((message) => {
     const text = textOfMessage(message).trim()
     return ['', `**:${speakerOf(message)}:**`, ...text ? ['', text] : []]

@@ -8,7 +8,9 @@ import { splitStoragePath } from './storagePathKind.ts'
 import { readZipEntries, unpackEntry } from './zipEntries.ts'
 
 export function packFiles(files: Zippable): Promise<Blob> {
-  return new Promise((resolve, reject) => zip(files, (error, data) => error ? reject(error) : resolve(new Blob([data as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))))
+  return new Promise((resolve, reject) =>
+    zip(files, (error, data) => error ? reject(error) : resolve(new Blob([data as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))),
+  )
 }
 
 /** Offers a folder of the browser's storage as an archive; the folder itself is its one top entry. */

@@ -19,8 +19,11 @@ export async function convertSecrets(database: WorkspaceDatabase, convert: Conve
   const statements: BatchItem<'sqlite'>[] = []
   for (const { id, value } of await database.select().from(settings).where(inArray(settings.key, [...ENCRYPTABLE_SETTING_KEYS]))) {
     const converted = value === null ? undefined : await convert(parseEncryptedEnvelope(value) ?? value, 'setting')
-    if (converted !== undefined)
-      statements.push(database.update(settings).set({ value: isEncryptedEnvelope(converted) ? JSON.stringify(converted) : converted }).where(eq(settings.id, id)))
+    if (converted !== undefined) {
+      statements.push(
+        database.update(settings).set({ value: isEncryptedEnvelope(converted) ? JSON.stringify(converted) : converted }).where(eq(settings.id, id)),
+      )
+    }
   }
   for (const provider of await database.select().from(providers)) {
     const changes = { ...await convertCredentials(provider, convert), ...await convertExtras(provider, convert) }

@@ -24,15 +24,27 @@ const findingTriggers = findings.flatMap(({ name, column, table }) => ['conversa
   END`))
 
 /** A bookmark holds the text of what it leads to. */
-const bookmarked = { conversation: 'conversationTexts', conversationTextChatSplit: 'conversationTextChatSplits', conversationTextMessage: 'conversationTextMessages' }
+const bookmarked = {
+  conversation: 'conversationTexts',
+  conversationTextChatSplit: 'conversationTextChatSplits',
+  conversationTextMessage: 'conversationTextMessages',
+}
 const bookmarkTriggers = Object.values(bookmarked).map(table => `CREATE TRIGGER ${table}_after_delete_bookmarks AFTER DELETE ON ${table} BEGIN
     DELETE FROM bookmarkedEntites WHERE entityId = OLD.id;
   END`)
 
+function namedIds(column: string) {
+  return ['conversationTextMessages', 'shadowPersonaOutputs']
+    .map(table => `SELECT ${column} FROM ${table} WHERE ${column} IS NOT NULL`)
+    .join(' UNION ALL ')
+}
+
 /** Deletes what was left behind in a file that had no such triggers until now. */
 const forgetLeftTexts = [
-  ...findings.map(({ column, table }) => `DELETE FROM ${table} WHERE id NOT IN (${['conversationTextMessages', 'shadowPersonaOutputs'].map(namedBy => `SELECT ${column} FROM ${namedBy} WHERE ${column} IS NOT NULL`).join(' UNION ALL ')})`),
-  ...Object.entries(bookmarked).map(([entity, table]) => `DELETE FROM bookmarkedEntites WHERE entity = '${entity}' AND entityId NOT IN (SELECT id FROM ${table})`),
+  ...findings.map(({ column, table }) => `DELETE FROM ${table} WHERE id NOT IN (${namedIds(column)})`),
+  ...Object.entries(bookmarked).map(([entity, table]) =>
+    `DELETE FROM bookmarkedEntites WHERE entity = '${entity}' AND entityId NOT IN (SELECT id FROM ${table})`,
+  ),
 ]
 
 /** Rows whose parent may be named by a word instead of an id go with it by trigger, not by reference. */
@@ -55,12 +67,20 @@ const cleanUpTriggers = [
 ]
 
 /** Old builds wrote the word "undefined" where a column was meant to be empty. SQL that looks into the JSON fails at one such row. */
-const undefinedTexts = [schemaConversationTexts, schemaConversationTextChatSplits, schemaConversationTextProjects, schemaKnowledgeStacks, schemaBookmarkedEntites, schemaPersonaFolders].map((table) => {
-  const { name, columns } = getTableConfig(table)
-  const names = columns.filter(({ dataType }) => dataType === 'custom').map(column => column.name)
-  const found = `WHERE 'undefined' IN (${names.join()})`
-  return { rows: `${name} ${found}`, empty: `UPDATE ${name} SET ${names.map(column => `${column} = nullif(${column}, 'undefined')`).join()} ${found}` }
-})
+const undefinedTexts = [
+  schemaConversationTexts,
+  schemaConversationTextChatSplits,
+  schemaConversationTextProjects,
+  schemaKnowledgeStacks,
+  schemaBookmarkedEntites,
+  schemaPersonaFolders,
+]
+  .map((table) => {
+    const { name, columns } = getTableConfig(table)
+    const names = columns.filter(({ dataType }) => dataType === 'custom').map(column => column.name)
+    const found = `WHERE 'undefined' IN (${names.join()})`
+    return { rows: `${name} ${found}`, empty: `UPDATE ${name} SET ${names.map(column => `${column} = nullif(${column}, 'undefined')`).join()} ${found}` }
+  })
 
 const triggers = [...activityTriggers, ...searchTriggers, ...cleanUpTriggers, ...findingTriggers, ...bookmarkTriggers]
 const indexes = schemaTables.flatMap(table => table.indexes)

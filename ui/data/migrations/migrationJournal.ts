@@ -62,7 +62,11 @@ export const migrationJournal: readonly Migration[] = [
   { when: 1769542582470, tag: '20260127193622_addToolboxFolders', sql: addToolboxFolders },
   { when: 1772281800000, tag: '20260228123000_addPersonaStudioTables', sql: addPersonaStudioTables },
   { when: 1772330228059, tag: '20260301015708_addAgentTables', sql: addAgentTables },
-  { when: 1772648852125, tag: '20260304121000_updateConversationTextMessageSearchTriggerForAgentModeExtras', sql: updateConversationTextMessageSearchTriggerForAgentModeExtras },
+  {
+    when: 1772648852125,
+    tag: '20260304121000_updateConversationTextMessageSearchTriggerForAgentModeExtras',
+    sql: updateConversationTextMessageSearchTriggerForAgentModeExtras,
+  },
   { when: 1772723700000, tag: '20260305151000_addUserPersonas', sql: addUserPersonas },
   { when: 1773849600000, tag: '20260318120000_addSkillFolders', sql: addSkillFolders },
   { when: 1774465409140, tag: '20260325190329_addTurnstileEnhancementsColumns', sql: addTurnstileEnhancementsColumns },

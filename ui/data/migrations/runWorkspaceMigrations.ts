@@ -19,7 +19,9 @@ export async function runWorkspaceMigrations(database: WorkspaceDatabase): Promi
       hash text NOT NULL,
       created_at numeric
     )`)),
-    database.values<[id: null, hash: string, createdAt: number]>(sql.raw('SELECT id, hash, created_at FROM "__drizzle_migrations" ORDER BY created_at DESC LIMIT 1')),
+    database.values<[id: null, hash: string, createdAt: number]>(
+      sql.raw('SELECT id, hash, created_at FROM "__drizzle_migrations" ORDER BY created_at DESC LIMIT 1'),
+    ),
   ])
   // A newer program has changed this file. This one would look for texts where they no longer are, and write where the newer one does not look.
   if (last && Number(last[2]) > migrationJournal.at(-1)!.when)

@@ -24,7 +24,9 @@ export async function seedWorkspaceDatabase(database: StatementRunner): Promise<
     await database.run(sql`INSERT INTO workspaces (id, name, slug, isActive) VALUES (${DEFAULT_VORN_WORKSPACE_ID}, 'Home', 'default', '1')`)
   }
   logDebug('Seeding appearance and language...')
-  const rows = Object.entries({ ...appearanceDefaults, [SETTINGS_KEYS.LOCALE]: languageToBeginWith() }).map(([key, value]) => sql`(${generateId()}, ${key}, ${value})`)
+  const rows = Object.entries({ ...appearanceDefaults, [SETTINGS_KEYS.LOCALE]: languageToBeginWith() }).map(([key, value]) =>
+    sql`(${generateId()}, ${key}, ${value})`,
+  )
   // A file that lost only its list of migrations still has these rows, with the user's values.
   await database.run(sql`INSERT INTO settings (id, key, value) VALUES ${sql.join(rows, sql`, `)} ON CONFLICT DO NOTHING`)
   logDebug('Seeding complete')

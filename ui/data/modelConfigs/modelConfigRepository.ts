@@ -29,7 +29,9 @@ export async function repoInsertLanguageModelConfig(row: typeof configs.$inferIn
 }
 
 /** Copies the configs; where the target has one for the same model, it keeps what the source lacks. */
-export async function repoMoveLanguageModelConfigsToProviderId({ sourceProviderId, targetProviderId }: { sourceProviderId: string, targetProviderId: string }): Promise<void> {
+export async function repoMoveLanguageModelConfigsToProviderId(
+  { sourceProviderId, targetProviderId }: { sourceProviderId: string, targetProviderId: string },
+): Promise<void> {
   if (sourceProviderId === targetProviderId)
     return
   await getWorkspaceDb().transaction(async (transaction) => {

@@ -5,7 +5,9 @@ import { schemaNotifications } from '../schema/schema.ts'
 
 interface NotificationFilter { level?: string, search?: string }
 
-export async function insertNotification(notification: { level: string, message: string, metadata?: Record<string, unknown> }): Promise<NotificationRow | undefined> {
+export async function insertNotification(
+  notification: { level: string, message: string, metadata?: Record<string, unknown> },
+): Promise<NotificationRow | undefined> {
   const [row] = await getWorkspaceDb().insert(schemaNotifications).values(notification).returning()
   return row
 }
@@ -20,7 +22,13 @@ function matches({ level, search }: NotificationFilter) {
 
 /** Newest first. */
 export function fetchNotifications({ limit, offset, ...filter }: NotificationFilter & { limit: number, offset: number }): Promise<NotificationRow[]> {
-  return getWorkspaceDb().select().from(schemaNotifications).where(matches(filter)).orderBy(desc(schemaNotifications.createdAt), desc(schemaNotifications.id)).limit(limit).offset(offset)
+  return getWorkspaceDb()
+    .select()
+    .from(schemaNotifications)
+    .where(matches(filter))
+    .orderBy(desc(schemaNotifications.createdAt), desc(schemaNotifications.id))
+    .limit(limit)
+    .offset(offset)
 }
 
 export async function countNotifications(filter: NotificationFilter): Promise<number> {

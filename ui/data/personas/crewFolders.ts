@@ -12,7 +12,9 @@ export type NewCrewFolder = typeof folders.$inferInsert
 const folderInsert = createInsertSchema(folders)
 
 /** The newest one first. Crew folders lie in no other. */
-export const fetchCrewFolders = (): Promise<Result<CrewFolderRow[]>> => Result.from(() => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+export function fetchCrewFolders(): Promise<Result<CrewFolderRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+}
 
 /** "Misc", which takes crews without a folder, is made when it is first needed. */
 export async function ensureCrewOrphanageFolder(): Promise<string> {

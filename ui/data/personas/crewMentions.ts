@@ -25,4 +25,8 @@ export function findCrewMentions(text: string, members: readonly Mentionable[]):
 }
 
 /** The ids of the members that a prompt calls, in the order of their first mention. */
-export const parseCrewMentions = (prompt: string, members: readonly Mentionable[]): string[] => [...new Set(findCrewMentions(prompt, members).map(({ personaId }) => personaId))]
+export function parseCrewMentions(prompt: string, members: readonly Mentionable[]): string[] {
+  return [
+    ...new Set(findCrewMentions(prompt, members).map(({ personaId }) => personaId)),
+  ]
+}

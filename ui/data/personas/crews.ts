@@ -54,10 +54,14 @@ export function updateCrew(id: string, changes: CrewChanges): Promise<Result<Cre
   })
 }
 
-export const moveCrews = (ids: string[], folderId: string): Promise<Result<CrewRow[]>> => Result.from(() => getWorkspaceDb().update(crews).set({ folderId, updatedAt: now() }).where(inArray(crews.id, ids)).returning())
+export function moveCrews(ids: string[], folderId: string): Promise<Result<CrewRow[]>> {
+  return Result.from(() => getWorkspaceDb().update(crews).set({ folderId, updatedAt: now() }).where(inArray(crews.id, ids)).returning())
+}
 
 /** The personas themselves stay. */
-export const deleteCrews = (ids: string[]): Promise<Result<CrewRow[]>> => Result.from(() => deleting('crew', getWorkspaceDb().delete(crews).where(inArray(crews.id, ids)).returning()))
+export function deleteCrews(ids: string[]): Promise<Result<CrewRow[]>> {
+  return Result.from(() => deleting('crew', getWorkspaceDb().delete(crews).where(inArray(crews.id, ids)).returning()))
+}
 
 /** Adds the persona behind the other members. */
 export function addPersonaToCrew(crewId: string, personaId: string): Promise<Result<CrewPersonaRow>> {

@@ -46,7 +46,9 @@ const content = z.looseObject({
 })
 const bundle = z.object({
   persona: content,
-  versions: content.extend({ versionNumber: z.int().positive(), changelog: z.string().nullish(), tags: z.string().array().nullish(), createdAt: databaseTime }).array(),
+  versions: content
+    .extend({ versionNumber: z.int().positive(), changelog: z.string().nullish(), tags: z.string().array().nullish(), createdAt: databaseTime })
+    .array(),
   tags: z.string().array().default([]),
   activeVersionNumber: z.number().nullish(),
 })
@@ -57,11 +59,15 @@ const payload = z.union([
   z.object({ personas: content.transform(persona => ({ persona, versions: [], tags: [], activeVersionNumber: undefined })).array(), attachments }),
 ])
 
-const attachmentIdsOf = (items: readonly { partialSelectableAttachments?: readonly { id: string }[] | null }[]) => items.flatMap(item => item.partialSelectableAttachments ?? []).map(({ id }) => id)
+function attachmentIdsOf(items: readonly { partialSelectableAttachments?: readonly { id: string }[] | null }[]) {
+  return items.flatMap(item => item.partialSelectableAttachments ?? []).map(({ id }) => id)
+}
 
 export async function exportPersonas(personas: readonly PersonaRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
   return Result.from(async () => {
-    const rows = await getWorkspaceDb().select().from(versions).where(inArray(versions.personaId, personas.map(({ id }) => id))).orderBy(asc(versions.versionNumber))
+    const rows = await getWorkspaceDb().select().from(versions).where(inArray(versions.personaId, personas.map(({ id }) => id))).orderBy(
+      asc(versions.versionNumber),
+    )
     const tags = (await fetchPersonaTagNames()).unwrap()
     const bundles = personas.map(persona => ({
       persona,
@@ -80,7 +86,13 @@ export async function exportPersonas(personas: readonly PersonaRow[], { slug }: 
 }
 
 /** Makes a new persona of each, with a name of its own, in the given folder, or else in its own folder if that is here. When one fails, those before it stay. */
-export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders, folderId?: string): Promise<Result<PersonaRow[]>> {
+export function importPersonas(
+  archive: Blob,
+  workspace: Pick<WorkspaceRow, 'slug'>,
+  ask: AskAboutVariables,
+  providers: KnownProviders,
+  folderId?: string,
+): Promise<Result<PersonaRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))
     if (!read.success) {
@@ -90,11 +102,20 @@ export function importPersonas(archive: Blob, workspace: Pick<WorkspaceRow, 'slu
     const { attachments } = read.data
     const bundles = await admitItems<z.infer<typeof bundle>>(read.data.personas, ({ persona }, variables) => describeUseByModel(persona, variables), ask)
     // Some archives hold no files at all.
-    const ids = attachments?.length ? await restoreAttachments({ attachments: attachments as AttachmentRow[], attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])) }) : new Map<string, string>()
+    const ids = attachments?.length
+      ? await restoreAttachments({
+          attachments: attachments as AttachmentRow[],
+          attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])),
+        })
+      : new Map<string, string>()
     const here = (source: z.infer<typeof content>): PersonaContent => {
       const own = contentOf(source as unknown as PersonaContent)
       // Leaves out files that are not in the archive: with them, the persona could never be exported again.
-      return { ...own, partialSelectableAttachments: own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null }
+      return {
+        ...own,
+        partialSelectableAttachments:
+          own.partialSelectableAttachments?.flatMap(reference => ids.has(reference.id) ? [{ ...reference, id: ids.get(reference.id)! }] : []) ?? null,
+      }
     }
 
     const names = new Set((await listPersonas()).unwrap().map(({ name }) => name))

@@ -15,11 +15,17 @@ export type NewPersonaFolder = typeof folders.$inferInsert
 const folderInsert = createInsertSchema(folders)
 const folderUpdate = createUpdateSchema(folders)
 
-export const scopeOfFolder = ({ extras }: Pick<NewPersonaFolder, 'extras'>): PersonaStudioScope => (extras as { personaStudioScope?: unknown } | null)?.personaStudioScope === 'user' ? 'user' : 'assistant'
+export function scopeOfFolder({ extras }: Pick<NewPersonaFolder, 'extras'>): PersonaStudioScope {
+  return (extras as { personaStudioScope?: unknown } | null)?.personaStudioScope === 'user' ? 'user' : 'assistant'
+}
 
-export const listPersonaFolders = (): Promise<Result<PersonaFolderRow[]>> => Result.from(() => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+export function listPersonaFolders(): Promise<Result<PersonaFolderRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+}
 
-export const fetchPersonaFolder = (id: string): Promise<Result<PersonaFolderRow | undefined>> => Result.from(async () => (await getWorkspaceDb().select().from(folders).where(eq(folders.id, id)))[0])
+export function fetchPersonaFolder(id: string): Promise<Result<PersonaFolderRow | undefined>> {
+  return Result.from(async () => (await getWorkspaceDb().select().from(folders).where(eq(folders.id, id)))[0])
+}
 
 /** "Misc", which takes what has no folder, is made when it is first needed. */
 export function ensurePersonaOrphanageFolder(scope: PersonaStudioScope = 'assistant'): Promise<Result<PersonaFolderRow>> {

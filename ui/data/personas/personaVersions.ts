@@ -6,7 +6,12 @@ import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { schemaPersonas as personas, schemaPersonaVersions as versions } from '../schema/schema.ts'
 import { createVersionRepository, setActiveVersionForOwner } from '../versions/versionRepository.ts'
 
-export const personaVersions = createVersionRepository({ table: versions, idColumn: versions.id, ownerIdColumn: versions.personaId, versionNumberColumn: versions.versionNumber })
+export const personaVersions = createVersionRepository({
+  table: versions,
+  idColumn: versions.id,
+  ownerIdColumn: versions.personaId,
+  versionNumberColumn: versions.versionNumber,
+})
 
 type NewVersion = typeof versions.$inferInsert
 
@@ -32,7 +37,12 @@ export const contentOf = (source: PersonaContent) => Object.fromEntries(CONTENT.
 
 const versionInsert = createInsertSchema(versions)
 
-export function buildPersonaVersionRow(persona: PersonaContent & { id: string }, versionNumber: number, changelog?: string | null, tags?: string[]): NewVersion {
+export function buildPersonaVersionRow(
+  persona: PersonaContent & { id: string },
+  versionNumber: number,
+  changelog?: string | null,
+  tags?: string[],
+): NewVersion {
   return versionInsert.parse({ ...contentOf(persona), personaId: persona.id, versionNumber, tags, changelog }) as NewVersion
 }
 
@@ -61,7 +71,11 @@ export function resolvePersonaVersion<T extends PersonaRow>(persona: T): Promise
 }
 
 /** Versions from elsewhere keep their numbers. */
-export function importPersonaVersions(personaId: string, rows: Omit<NewVersion, 'personaId'>[], activeVersionNumber?: number): Promise<Result<PersonaVersionRow[]>> {
+export function importPersonaVersions(
+  personaId: string,
+  rows: Omit<NewVersion, 'personaId'>[],
+  activeVersionNumber?: number,
+): Promise<Result<PersonaVersionRow[]>> {
   return Result.from(async () => {
     if (!rows.length)
       return []
@@ -81,7 +95,8 @@ export function setActivePersonaVersion(personaId: string, versionId: string | n
     versionId,
     fetchVersionById: personaVersions.fetchById,
     getVersionOwnerId: version => version.personaId,
-    updateOwnerActiveVersion: (id, activeVersionId) => getWorkspaceDb().update(personas).set({ activeVersionId }).where(eq(personas.id, id)).returning({ id: personas.id }).execute(),
+    updateOwnerActiveVersion: (id, activeVersionId) =>
+      getWorkspaceDb().update(personas).set({ activeVersionId }).where(eq(personas.id, id)).returning({ id: personas.id }).execute(),
     ownerMismatchMessage: 'Version does not belong to this persona',
     updateFailedMessage: 'Failed to set active persona version',
   })

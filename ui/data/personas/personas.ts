@@ -123,6 +123,10 @@ export function installRegistryPersonas(entries: readonly RegistryPersona[], fol
 }
 
 /** Also deletes their versions, tags and places in crews. */
-export const deletePersonaRecords = (ids: string[]): Promise<Result<PersonaRow[]>> => Result.from(() => deleting('persona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
+export function deletePersonaRecords(ids: string[]): Promise<Result<PersonaRow[]>> {
+  return Result.from(() => deleting('persona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
+}
 
-export const movePersonaRecords = (ids: string[], folderId: string): Promise<Result<PersonaRow[]>> => Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())
+export function movePersonaRecords(ids: string[], folderId: string): Promise<Result<PersonaRow[]>> {
+  return Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())
+}

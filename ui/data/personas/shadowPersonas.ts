@@ -30,15 +30,25 @@ export function updateShadowPersonaRecord(id: string, changes: Partial<NewShadow
 
 /** Also deletes its analyses, and removes it from all conversations. */
 export function deleteShadowPersonaRecord(id: string): Promise<Result<unknown>> {
-  return Result.from(() => deleting('shadowPersona', getWorkspaceDb().transaction(async (tx) => {
-    await tx.update(conversations).set({ shadowPersonaSettings: null }).where(sql`json_extract(${conversations.shadowPersonaSettings}, '$.shadowPersonaId') = ${id}`)
-    await tx.delete(queue).where(eq(queue.shadowPersonaId, id))
-    return tx.delete(shadowPersonas).where(eq(shadowPersonas.id, id)).returning()
-  })))
+  return Result.from(() =>
+    deleting(
+      'shadowPersona',
+      getWorkspaceDb().transaction(async (tx) => {
+        await tx.update(conversations).set({ shadowPersonaSettings: null }).where(
+          sql`json_extract(${conversations.shadowPersonaSettings}, '$.shadowPersonaId') = ${id}`,
+        )
+        await tx.delete(queue).where(eq(queue.shadowPersonaId, id))
+        return tx.delete(shadowPersonas).where(eq(shadowPersonas.id, id)).returning()
+      }),
+    ),
+  )
 }
 
 /** Changes what a stored conversation says of its shadow persona; changes at the same time do not lose each other. */
-export function changeShadowPersonaSettings(conversationId: string, change: (settings: ShadowPersonaSettings | null) => ShadowPersonaSettings | null): Promise<Result<ShadowPersonaSettings | null>> {
+export function changeShadowPersonaSettings(
+  conversationId: string,
+  change: (settings: ShadowPersonaSettings | null) => ShadowPersonaSettings | null,
+): Promise<Result<ShadowPersonaSettings | null>> {
   return Result.from(() => getWorkspaceDb().transaction(async (tx) => {
     const [row] = await tx.select({ settings: conversations.shadowPersonaSettings }).from(conversations).where(eq(conversations.id, conversationId))
     if (!row)
@@ -50,7 +60,9 @@ export function changeShadowPersonaSettings(conversationId: string, change: (set
   }))
 }
 
-const ofPair = (conversationId: string, shadowPersonaId: string) => and(eq(outputs.conversationId, conversationId), eq(outputs.shadowPersonaId, shadowPersonaId))
+function ofPair(conversationId: string, shadowPersonaId: string) {
+  return and(eq(outputs.conversationId, conversationId), eq(outputs.shadowPersonaId, shadowPersonaId))
+}
 
 /** What all shadow personas have written in a conversation, each with the newest first. */
 export function listShadowPersonaOutputs(conversationId: string): Promise<Result<ShadowPersonaOutputRow[]>> {
@@ -65,7 +77,8 @@ export function createShadowPersonaOutput(output: NewShadowPersonaOutput): Promi
     const [shadowPersona] = await tx.select().from(shadowPersonas).where(eq(shadowPersonas.id, shadowPersonaId))
     if (!conversation || !shadowPersona)
       return undefined
-    const versions = (await tx.select({ version: outputs.version }).from(outputs).where(ofPair(conversationId, shadowPersonaId)).orderBy(desc(outputs.version))).map(({ version }) => version)
+    const versions = (await tx.select({ version: outputs.version }).from(outputs).where(ofPair(conversationId, shadowPersonaId)).orderBy(desc(outputs.version)))
+      .map(({ version }) => version)
     const version = (versions[0] ?? 0) + 1
     const [stored] = await tx.insert(outputs).values({ ...output, version }).returning()
     const { autoDeleteOldVersions, maxVersionsToKeep = 0 } = shadowPersona.config
@@ -96,5 +109,7 @@ export function removeFromShadowPersonaQueue(id: string): Promise<Result<unknown
 /** For a workspace that somebody else may have made: shadow personas run tools, so they begin with the next reply instead of when their conversation is opened. */
 export async function putShadowPersonasToRest(db: WorkspaceDatabase): Promise<void> {
   await db.delete(queue)
-  await db.update(conversations).set({ shadowPersonaSettings: sql`json_set(${conversations.shadowPersonaSettings}, '$.messageCountSinceProcess', 0)` }).where(sql`json_valid(${conversations.shadowPersonaSettings})`)
+  await db.update(conversations).set({ shadowPersonaSettings: sql`json_set(${conversations.shadowPersonaSettings}, '$.messageCountSinceProcess', 0)` }).where(
+    sql`json_valid(${conversations.shadowPersonaSettings})`,
+  )
 }

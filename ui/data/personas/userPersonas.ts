@@ -15,23 +15,45 @@ import { ensurePersonaOrphanageFolder } from './personaFolders.ts'
 /** What each version keeps of a user persona. */
 export type UserPersonaContent = Pick<UserPersonaRow, 'name' | 'description' | 'avatarImageDataUrl' | 'avatarIconName' | 'memories'>
 
-const contentSchema = createInsertSchema(versions, { name: name => name.trim().min(1) }).pick({ name: true, description: true, avatarImageDataUrl: true, avatarIconName: true, memories: true })
+const contentSchema = createInsertSchema(versions, { name: name => name.trim().min(1) }).pick({
+  name: true,
+  description: true,
+  avatarImageDataUrl: true,
+  avatarIconName: true,
+  memories: true,
+})
 const contentOf = (source: UserPersonaContent) => contentSchema.parse(source) as UserPersonaContent
 
-const repository = createVersionRepository({ table: versions, idColumn: versions.id, ownerIdColumn: versions.userPersonaId, versionNumberColumn: versions.versionNumber })
+const repository = createVersionRepository({
+  table: versions,
+  idColumn: versions.id,
+  ownerIdColumn: versions.userPersonaId,
+  versionNumberColumn: versions.versionNumber,
+})
 const now = sql`CURRENT_TIMESTAMP`
 
 /** Of the user persona in the row around it: the active version, else the newest. */
-const versionInForce = sql<string>`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id ORDER BY v.id = userPersonas.activeVersionId DESC, v.versionNumber DESC LIMIT 1)`
+const versionInForce = sql<
+  string
+>`(SELECT v.id FROM userPersonaVersions v WHERE v.userPersonaId = userPersonas.id ORDER BY v.id = userPersonas.activeVersionId DESC, v.versionNumber DESC LIMIT 1)`
 
 const inUserStudio = sql`json_extract(${folders.extras}, '$.personaStudioScope') = 'user'`
 
 /** By name, each as its version in force has it. */
 export function listUserPersonas(): Promise<Result<UserPersonaRow[]>> {
   return Result.from(async () => {
-    await adoptWithoutFolder({ items: personas, folders, where: inUserStudio, ensureMisc: async () => (await ensurePersonaOrphanageFolder('user')).unwrap().id })
+    await adoptWithoutFolder({
+      items: personas,
+      folders,
+      where: inUserStudio,
+      ensureMisc: async () => (await ensurePersonaOrphanageFolder('user')).unwrap().id,
+    })
     const { name, description, avatarImageDataUrl, avatarIconName, memories } = getTableColumns(versions)
-    const rows = await getWorkspaceDb().select({ persona: personas, version: { name, description, avatarImageDataUrl, avatarIconName, memories } }).from(personas).leftJoin(versions, eq(versions.id, versionInForce)).orderBy(asc(personas.id))
+    const rows = await getWorkspaceDb()
+      .select({ persona: personas, version: { name, description, avatarImageDataUrl, avatarIconName, memories } })
+      .from(personas)
+      .leftJoin(versions, eq(versions.id, versionInForce))
+      .orderBy(asc(personas.id))
     return rows.map(({ persona, version }) => ({ ...persona, ...version })).sort(compareNames)
   })
 }
@@ -51,9 +73,13 @@ export function addUserPersona({ folderId, ...source }: UserPersonaContent & { f
 }
 
 /** Also deletes their versions. */
-export const deleteUserPersonaRecords = (ids: string[]): Promise<Result<UserPersonaRow[]>> => Result.from(() => deleting('userPersona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
+export function deleteUserPersonaRecords(ids: string[]): Promise<Result<UserPersonaRow[]>> {
+  return Result.from(() => deleting('userPersona', getWorkspaceDb().delete(personas).where(inArray(personas.id, ids)).returning()))
+}
 
-export const moveUserPersonaRecords = (ids: string[], folderId: string): Promise<Result<UserPersonaRow[]>> => Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())
+export function moveUserPersonaRecords(ids: string[], folderId: string): Promise<Result<UserPersonaRow[]>> {
+  return Result.from(() => getWorkspaceDb().update(personas).set({ folderId }).where(inArray(personas.id, ids)).returning())
+}
 
 /** Adds to what is remembered now, whatever was written there meanwhile. */
 export function addUserPersonaMemory(id: string, memory: UserPersonaMemory): Promise<Result<void>> {
@@ -70,7 +96,9 @@ export function addUserPersonaMemory(id: string, memory: UserPersonaMemory): Pro
 }
 
 /** The newest one first. */
-export const listUserPersonaVersions = (userPersonaId: string): Promise<Result<UserPersonaVersionRow[]>> => Result.from(() => repository.fetchByOwnerId(userPersonaId))
+export function listUserPersonaVersions(userPersonaId: string): Promise<Result<UserPersonaVersionRow[]>> {
+  return Result.from(() => repository.fetchByOwnerId(userPersonaId))
+}
 
 /** Gives the version the next number. The active version stays as it is. */
 export function addUserPersonaVersion(userPersonaId: string, content: UserPersonaContent): Promise<Result<UserPersonaVersionRow>> {
@@ -104,7 +132,8 @@ export function setActiveUserPersonaVersion(userPersonaId: string, versionId: st
     versionId,
     fetchVersionById: repository.fetchById,
     getVersionOwnerId: version => version.userPersonaId,
-    updateOwnerActiveVersion: (id, activeVersionId) => getWorkspaceDb().update(personas).set({ activeVersionId }).where(eq(personas.id, id)).returning({ id: personas.id }).execute(),
+    updateOwnerActiveVersion: (id, activeVersionId) =>
+      getWorkspaceDb().update(personas).set({ activeVersionId }).where(eq(personas.id, id)).returning({ id: personas.id }).execute(),
     notFoundMessage: 'User persona version not found',
     ownerMismatchMessage: 'Version does not belong to this user persona',
     updateFailedMessage: 'Failed to set active user persona version',

@@ -221,7 +221,9 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
 
   const liveConversationIdsOf = async (projectId: string) => {
     const { id, archivedAt } = schemaConversationTexts
-    const rows = await getWorkspaceDb().select({ id }).from(schemaConversationTexts).where(and(eq(schemaConversationTexts.projectId, projectId), isNull(archivedAt)))
+    const rows = await getWorkspaceDb().select({ id }).from(schemaConversationTexts).where(
+      and(eq(schemaConversationTexts.projectId, projectId), isNull(archivedAt)),
+    )
     return rows.map(row => row.id)
   }
 
@@ -324,13 +326,16 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     setDefaultProjectForNewConversations,
     clearDefaultProjectForNewConversations: () => setDefaultProjectForNewConversations(null),
     resolveProjectIdForNewConversation,
-    updateConversationNodeBookmarkedStatus: (id: string, isBookmarked: boolean) => changeConversationNode(id, { extras: { ...findConversation(id)?.data.extras, isBookmarked } }),
+    updateConversationNodeBookmarkedStatus: (id: string, isBookmarked: boolean) =>
+      changeConversationNode(id, { extras: { ...findConversation(id)?.data.extras, isBookmarked } }),
     updateConversationTextNodeTitle(id: string, title: string): void {
       changeConversationNode(id, { title })
       archivedConversations.value = archivedConversations.value.map(row => row.id === id ? { ...row, title } : row)
     },
     /** While the list has entries, the tree shows the conversation as streaming. */
-    setConversationStreamingSplitIds: (id: string, splitIds: string[]) => { streamingSplitIds.value[id] = splitIds },
+    setConversationStreamingSplitIds: (id: string, splitIds: string[]) => {
+      streamingSplitIds.value[id] = splitIds
+    },
     stopReplies,
     forceStopConversationStreaming: (_conversationId: string, splitIds: string[]) => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds }),
   }

@@ -11,10 +11,16 @@ export function hasDynamicSelection(selection: StoredSelection): boolean {
   return Boolean(selection?.includeAllAttachments || selection?.folderIds?.length)
 }
 
-export const LIBRARY_CHOICES = ['attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject', 'partialAttachmentsStudioDynamicSelection']
+export const LIBRARY_CHOICES = [
+  'attachmentsStudioDynamicSelection',
+  'attachmentsStudioDynamicSelectionOverridesProject',
+  'partialAttachmentsStudioDynamicSelection',
+]
 
 /** The extras or the step without such a choice, for a workspace with another library. */
-export const withoutDynamicSelection = <T extends object>(record: T): T => Object.fromEntries(Object.entries(record).filter(([name]) => !LIBRARY_CHOICES.includes(name))) as T
+export function withoutDynamicSelection<T extends object>(record: T): T {
+  return Object.fromEntries(Object.entries(record).filter(([name]) => !LIBRARY_CHOICES.includes(name))) as T
+}
 
 interface SelectionsToMerge {
   inheritedSelection?: StoredSelection
@@ -25,7 +31,9 @@ interface SelectionsToMerge {
 }
 
 /** One selection that takes in what any of them does. */
-export function mergeDynamicSelections({ inheritedSelection, localSelection, localSelectionOverridesInherited, additiveSelections = [] }: SelectionsToMerge): DynamicAttachmentSelection {
+export function mergeDynamicSelections(
+  { inheritedSelection, localSelection, localSelectionOverridesInherited, additiveSelections = [] }: SelectionsToMerge,
+): DynamicAttachmentSelection {
   const selections = [localSelectionOverridesInherited ? null : inheritedSelection, localSelection, ...additiveSelections].map(normalizeDynamicSelection)
   return {
     includeAllAttachments: selections.some(({ includeAllAttachments }) => includeAllAttachments),

@@ -13,7 +13,9 @@ export interface ProjectField {
   /** Fills the form with what the project has, or with nothing for a new one. */
   load: (formId: string, project?: ConversationTextProjectRow) => unknown
   /** What is to be stored of the form; `extras` are laid over those that the project has. */
-  valuesOf: (formId: string) => Promise<Partial<Pick<ConversationTextProjectRow, 'attachments' | 'rtdInfo' | 'toolsetsInfo' | 'liveContextsInfo' | 'modelInfo' | 'extras'>>>
+  valuesOf: (
+    formId: string,
+  ) => Promise<Partial<Pick<ConversationTextProjectRow, 'attachments' | 'rtdInfo' | 'toolsetsInfo' | 'liveContextsInfo' | 'modelInfo' | 'extras'>>>
   /** Whether the user is choosing on another page, while the editor waits out of sight. */
   isAway?: (formId: string) => boolean
 }

@@ -14,8 +14,22 @@ export interface ProjectWithContents extends ConversationTextProjectRow {
   conversations: ConversationTextRow[]
 }
 
-export interface ProjectNode extends TreeNode { key: string, type: 'project', label: string, data: ProjectWithContents, children: ConversationTreeNode[], leaf: boolean }
-export interface ConversationNode extends TreeNode { key: string, type: 'conversation', label: string, data: ConversationTextRow, children: ConversationTreeNode[], leaf: boolean }
+export interface ProjectNode extends TreeNode {
+  key: string
+  type: 'project'
+  label: string
+  data: ProjectWithContents
+  children: ConversationTreeNode[]
+  leaf: boolean
+}
+export interface ConversationNode extends TreeNode {
+  key: string
+  type: 'conversation'
+  label: string
+  data: ConversationTextRow
+  children: ConversationTreeNode[]
+  leaf: boolean
+}
 export type ConversationTreeNode = ProjectNode | ConversationNode
 
 /** Deeper projects are listed without what they hold. */
@@ -55,7 +69,16 @@ export async function fetchConversationTextProjectsTree(): Promise<ProjectWithCo
   return build(null, 1)
 }
 
-export const conversationNode = (data: ConversationTextRow): ConversationNode => ({ key: data.id, type: 'conversation', label: data.title, data, children: [], leaf: true })
+export function conversationNode(data: ConversationTextRow): ConversationNode {
+  return {
+    key: data.id,
+    type: 'conversation',
+    label: data.title,
+    data,
+    children: [],
+    leaf: true,
+  }
+}
 
 /** The nodes of a project with one more conversation, at the place that it has after the next start as well. */
 export function withConversation(nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow): ConversationTreeNode[] {

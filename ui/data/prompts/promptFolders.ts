@@ -28,7 +28,9 @@ export async function ensureBuiltInPromptFolder(id: string): Promise<string> {
 }
 
 /** New folders stand first, where the user sees them. */
-export const fetchPromptFolderRows = (): Promise<PromptsLibraryFolderRow[]> => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), sql`rowid DESC`).execute()
+export function fetchPromptFolderRows(): Promise<PromptsLibraryFolderRow[]> {
+  return getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), sql`rowid DESC`).execute()
+}
 
 /** Folders in folders. One whose parent is missing or lies inside of itself stands at the top. */
 export function buildPromptFolderTree(rows: readonly PromptsLibraryFolderRow[]): PromptFolderNode[] {

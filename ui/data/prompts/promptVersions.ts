@@ -7,7 +7,12 @@ import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { schemaPromptsLibraryPrompts as prompts, schemaPromptsVersions as versions } from '../schema/schema.ts'
 import { createVersionRepository, setActiveVersionForOwner } from '../versions/versionRepository.ts'
 
-export const promptVersions = createVersionRepository({ table: versions, idColumn: versions.id, ownerIdColumn: versions.promptId, versionNumberColumn: versions.versionNumber })
+export const promptVersions = createVersionRepository({
+  table: versions,
+  idColumn: versions.id,
+  ownerIdColumn: versions.promptId,
+  versionNumberColumn: versions.versionNumber,
+})
 
 export interface NewPromptVersion { promptId: string, title: string, text: string, variables?: unknown, changelog?: string | null }
 
@@ -63,7 +68,8 @@ export function setActiveVersion({ promptId, versionId }: { promptId: string, ve
     versionId,
     fetchVersionById: promptVersions.fetchById,
     getVersionOwnerId: version => version.promptId,
-    updateOwnerActiveVersion: (id, activeVersionId) => getWorkspaceDb().update(prompts).set({ activeVersionId }).where(eq(prompts.id, id)).returning({ id: prompts.id }).execute(),
+    updateOwnerActiveVersion: (id, activeVersionId) =>
+      getWorkspaceDb().update(prompts).set({ activeVersionId }).where(eq(prompts.id, id)).returning({ id: prompts.id }).execute(),
     ownerMismatchMessage: 'Version does not belong to this prompt',
   })
 }

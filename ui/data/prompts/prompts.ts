@@ -38,7 +38,9 @@ export function fetchPromptsLibraryPrompts(): Promise<Result<PromptsLibraryPromp
   })
 }
 
-const fetchPromptsLibraryPromptById = (id: string): Promise<Result<PromptsLibraryPromptRow | undefined>> => Result.from(async () => (await getWorkspaceDb().select().from(prompts).where(eq(prompts.id, id)))[0])
+function fetchPromptsLibraryPromptById(id: string): Promise<Result<PromptsLibraryPromptRow | undefined>> {
+  return Result.from(async () => (await getWorkspaceDb().select().from(prompts).where(eq(prompts.id, id)))[0])
+}
 
 /** All or none are stored. */
 export function saveNewPromptsLibraryPrompt(rows: NewPrompt[]): Promise<Result<PromptsLibraryPromptRow[]>> {
@@ -59,7 +61,11 @@ export function saveNewPromptsLibraryPrompt(rows: NewPrompt[]): Promise<Result<P
 /** Prompts that come with a version of the same text. */
 export function savePromptsWithFirstVersion(rows: NewPrompt[], changelog: string): Promise<Result<PromptsLibraryPromptRow[]>> {
   return Result.from(async () => {
-    const values = checked<NewPrompt[]>(promptInsert.array().min(1), rows.map(row => ({ id: generateId(), ...row })), 'Failed to validate prompt library prompt')
+    const values = checked<NewPrompt[]>(
+      promptInsert.array().min(1),
+      rows.map(row => ({ id: generateId(), ...row })),
+      'Failed to validate prompt library prompt',
+    )
     const db = getWorkspaceDb()
     const [saved] = await db.batch([
       db.insert(prompts).values(values).returning(),
@@ -108,7 +114,9 @@ async function findValidVersion({ id, activeVersionId }: PromptsLibraryPromptRow
 }
 
 /** Also deletes their versions, tags, remembered values and test runs. */
-export const deletePromptsLibraryPrompts = (ids: string[]): Promise<Result<PromptsLibraryPromptRow[]>> => Result.from(() => deleting('prompt', getWorkspaceDb().delete(prompts).where(inArray(prompts.id, ids)).returning()))
+export function deletePromptsLibraryPrompts(ids: string[]): Promise<Result<PromptsLibraryPromptRow[]>> {
+  return Result.from(() => deleting('prompt', getWorkspaceDb().delete(prompts).where(inArray(prompts.id, ids)).returning()))
+}
 
 /** The prompt as it is used: with the text of its active version, else of its newest one, else its own. */
 export function fetchResolvedPromptsLibraryPrompt(id: string): Promise<Result<PromptsLibraryPromptRow>> {

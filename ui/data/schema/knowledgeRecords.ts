@@ -5,7 +5,17 @@ import type { KnowledgeStacksInfo } from './selections.ts'
 
 export type KnowledgeStackStatus = 'draft' | 'needsReprocessing' | 'processing' | 'completed' | 'completedWithErrors' | 'error' | 'paused' | 'aborted'
 
-export type KnowledgeStackItemStatus = 'pending' | 'processing' | 'completed' | 'error' | 'draft' | 'needsReprocessing' | 'paused' | 'aborted' | 'lockedTemporary' | 'lockedPermanent'
+export type KnowledgeStackItemStatus
+  = | 'pending'
+    | 'processing'
+    | 'completed'
+    | 'error'
+    | 'draft'
+    | 'needsReprocessing'
+    | 'paused'
+    | 'aborted'
+    | 'lockedTemporary'
+    | 'lockedPermanent'
 
 export type KnowledgeStackLoadMode = 'static' | 'dynamic' | 'sync'
 /** Without one: "manual". */
@@ -59,7 +69,13 @@ export interface KnowledgeStackYouTubeLink extends KnowledgeStackItem {
   storagePath?: string
 }
 
-export interface KnowledgeStackWebLink extends KnowledgeStackItem { title: string, url: string, description?: string, tokenBudget?: number, storagePath?: string }
+export interface KnowledgeStackWebLink extends KnowledgeStackItem {
+  title: string
+  url: string
+  description?: string
+  tokenBudget?: number
+  storagePath?: string
+}
 
 export interface KnowledgeStackConversation extends KnowledgeStackItem {
   conversationId: string

@@ -52,4 +52,9 @@ export interface ShadowPersonaContextSnapshot {
   lastProcessedAt?: string
 }
 
-export interface ShadowPersonaConversationSnapshot { isTransient: boolean, streamingChatSplitIds?: string[], lastMessageId?: string, conversationTitle?: string }
+export interface ShadowPersonaConversationSnapshot {
+  isTransient: boolean
+  streamingChatSplitIds?: string[]
+  lastMessageId?: string
+  conversationTitle?: string
+}

@@ -38,7 +38,11 @@ export async function fetchSettingList<T>(key: string): Promise<Result<T[]>> {
 export function saveSettingValueByKey(key: string, value: string | null, isMaster = isMasterSetting(key)): Promise<Result<SettingRow>> {
   return Result.from(async () => {
     const [row] = isMaster
-      ? await getMasterWorkspaceDb().insert(schemaSettings).values({ key, value }).onConflictDoUpdate({ target: schemaSettings.key, set: { value } }).returning()
+      ? await getMasterWorkspaceDb()
+          .insert(schemaSettings)
+          .values({ key, value })
+          .onConflictDoUpdate({ target: schemaSettings.key, set: { value } })
+          .returning()
       : await upsertSettingRow({ key, value })
     if (!row)
       throw new Error(`Failed to save the setting "${key}"`)

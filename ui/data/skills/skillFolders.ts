@@ -7,7 +7,9 @@ import { schemaSkillFolders as folders } from '../schema/schema.ts'
 
 export type SkillFolderValues = Pick<typeof folders.$inferInsert, 'name' | 'colorIcon' | 'isExpanded'>
 
-export const fetchSkillFolders = (): Promise<Result<SkillFolderRow[]>> => Result.from(() => getWorkspaceDb().select().from(folders).orderBy(folders.createdAt, folders.id))
+export function fetchSkillFolders(): Promise<Result<SkillFolderRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(folders).orderBy(folders.createdAt, folders.id))
+}
 
 /** "Misc" takes the skills without a folder; it is made when it is first needed. */
 export async function ensureMiscSkillFolder(): Promise<void> {

@@ -27,12 +27,18 @@ const idsIn = (value: Field, key = 'id'): string[] => [value ?? []].flat().flatM
 const parts = Object.entries(PARTS) as [PresetPart, { table: typeof schemaCrews, field: keyof SplitPresetTemplate, key?: string }][]
 
 function collect(namesOf: (part: PresetPart, ids: string[]) => string[], template: SplitPresetTemplate): NamedParts {
-  return Object.fromEntries(parts.map(([part, { field, key }]) => [part, namesOf(part, idsIn(template[field] as Field, key))]).filter(([, ids]) => ids!.length > 0))
+  return Object.fromEntries(
+    parts.map(([part, { field, key }]) => [part, namesOf(part, idsIn(template[field] as Field, key))]).filter(([, ids]) => ids!.length > 0),
+  )
 }
 
 /** The parts that a template names: first those that are in `named`, then those that are not. */
-export const partsAmong = (template: SplitPresetTemplate, named: NamedParts): NamedParts => collect((part, ids) => ids.filter(id => named[part]?.includes(id)), template)
-export const partsBeside = (template: SplitPresetTemplate, named: NamedParts): NamedParts => collect((part, ids) => ids.filter(id => !named[part]?.includes(id)), template)
+export function partsAmong(template: SplitPresetTemplate, named: NamedParts): NamedParts {
+  return collect((part, ids) => ids.filter(id => named[part]?.includes(id)), template)
+}
+export function partsBeside(template: SplitPresetTemplate, named: NamedParts): NamedParts {
+  return collect((part, ids) => ids.filter(id => !named[part]?.includes(id)), template)
+}
 
 export function withoutParts<T extends SplitPresetTemplate>(template: T, named: NamedParts): T {
   return parts.reduce((rest, [part, { field, key = 'id' }]) => {
@@ -41,7 +47,11 @@ export function withoutParts<T extends SplitPresetTemplate>(template: T, named: 
     if (!value || idsIn(value, key).every(isKept))
       return rest
     const list = Array.isArray(value) ? undefined : value[key]
-    const remaining = Array.isArray(value) ? value.filter(reference => idsIn(reference).every(isKept)) : Array.isArray(list) ? { ...value, [key]: list.filter(isKept) } : null
+    const remaining = Array.isArray(value)
+      ? value.filter(reference => idsIn(reference).every(isKept))
+      : Array.isArray(list)
+        ? { ...value, [key]: list.filter(isKept) }
+        : null
     return { ...rest, [field]: remaining }
   }, template)
 }

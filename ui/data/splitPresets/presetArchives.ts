@@ -62,7 +62,12 @@ export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }:
 }
 
 /** Each becomes a new preset; one whose name is taken gets a name of its own. */
-export function importSplitPresetsArchive(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders): Promise<Result<SplitPresetRow[]>> {
+export function importSplitPresetsArchive(
+  archive: Blob,
+  workspace: Pick<WorkspaceRow, 'slug'>,
+  ask: AskAboutVariables,
+  providers: KnownProviders,
+): Promise<Result<SplitPresetRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))
     if (!read.success) {
@@ -72,10 +77,14 @@ export function importSplitPresetsArchive(archive: Blob, workspace: Pick<Workspa
     if (read.data.version > VERSION)
       throw new NewerArchiveError('The archive was made by a newer version')
     const presets = await admitItems(read.data.presets as Pick<SplitPresetRow, 'name' | 'type' | 'templates'>[], describeUseByModel, ask)
-    const ids = await restoreAttachments({ attachments: read.data.attachments as AttachmentRow[] | undefined, attachmentIds: collectSplitPresetAttachmentIds(presets) })
+    const ids = await restoreAttachments({
+      attachments: read.data.attachments as AttachmentRow[] | undefined,
+      attachmentIds: collectSplitPresetAttachmentIds(presets),
+    })
     const here = (template: SplitPresetTemplate): SplitPresetTemplate => ({
       ...template,
-      ...template.selectableAttachments && { selectableAttachments: template.selectableAttachments.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) },
+      ...template.selectableAttachments
+      && { selectableAttachments: template.selectableAttachments.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) },
       ...template.turnstileEntries && { turnstileEntries: renameAttachmentsOfEntries(template.turnstileEntries, ids) },
     })
 

@@ -13,7 +13,12 @@ export function findSplitPresetsByAttachment(attachmentId: string): Promise<Spli
 
 /** `position` counts from zero. */
 export function removeAttachmentFromSplitPresetTemplate(presetId: string, attachmentId: string, position: number): Promise<SplitPresetRow[]> {
-  return getWorkspaceDb().update(presets).set({ templates: without([attachmentId], position) }).where(and(eq(presets.id, presetId), refersTo([attachmentId]))).returning().execute()
+  return getWorkspaceDb()
+    .update(presets)
+    .set({ templates: without([attachmentId], position) })
+    .where(and(eq(presets.id, presetId), refersTo([attachmentId])))
+    .returning()
+    .execute()
 }
 
 /** Answers the presets that had them. */
@@ -23,9 +28,13 @@ export function removeAttachmentsFromAllSplitPresets(attachmentIds: string[]): P
 
 type WithTemplates = Pick<SplitPresetRow, 'templates'>
 
-const idsInTurnstiles = (templates: readonly SplitPresetTemplate[]) => templates.flatMap(({ turnstileEntries }) => attachmentIdsOfEntries(turnstileEntries ?? []))
+function idsInTurnstiles(templates: readonly SplitPresetTemplate[]) {
+  return templates.flatMap(({ turnstileEntries }) => attachmentIdsOfEntries(turnstileEntries ?? []))
+}
 
 /** The attachments of the splits, and of the steps that wait in them. */
 export function collectSplitPresetAttachmentIds(list: readonly WithTemplates[]): string[] {
-  return list.flatMap(({ templates }) => [...templates.flatMap(({ selectableAttachments }) => selectableAttachments ?? []).map(({ id }) => id), ...idsInTurnstiles(templates)])
+  return list.flatMap((
+    { templates },
+  ) => [...templates.flatMap(({ selectableAttachments }) => selectableAttachments ?? []).map(({ id }) => id), ...idsInTurnstiles(templates)])
 }

@@ -9,7 +9,9 @@ export type IdentifiedTemplate = SplitPresetTemplate & { id: string }
 /** The templates of a stored preset as copies, each with an id of its own. */
 export function normalizeSplitPresetTemplates(stored: unknown): IdentifiedTemplate[] {
   const taken = new Set<string>()
-  const templates = (Array.isArray(stored) ? stored : []).filter((template): template is SplitPresetTemplate => typeof template === 'object' && template !== null)
+  const templates = (Array.isArray(stored) ? stored : []).filter((template): template is SplitPresetTemplate =>
+    typeof template === 'object' && template !== null,
+  )
   return copyRecord(templates).map((template) => {
     const id = template.id && !taken.has(template.id) ? template.id : generateId()
     taken.add(id)
@@ -19,7 +21,11 @@ export function normalizeSplitPresetTemplates(stored: unknown): IdentifiedTempla
 
 /** Leaves out what chooses from the library by itself, for a workspace with another library. */
 export function withoutLibrary<T extends SplitPresetTemplate>({ extras, turnstileEntries, ...template }: T) {
-  return { ...template, ...extras && { extras: withoutDynamicSelection(extras) }, ...turnstileEntries && { turnstileEntries: turnstileEntries.map(withoutDynamicSelection) } }
+  return {
+    ...template,
+    ...extras && { extras: withoutDynamicSelection(extras) },
+    ...turnstileEntries && { turnstileEntries: turnstileEntries.map(withoutDynamicSelection) },
+  }
 }
 
 /** For another split of the same preset. What belongs to the whole conversation stays with the original. */

@@ -56,13 +56,19 @@ function onlyRow([row]: SplitPresetRow[], failure: string): SplitPresetRow {
   return row
 }
 
-export const saveNewSplitPreset = (preset: NewSplitPreset): Promise<Result<SplitPresetRow>> => Result.from(async () => onlyRow(await insertSplitPresets([check(preset)]), 'Failed to insert split preset'))
-
-export function updateSplitPresetById(id: string, preset: NewSplitPreset): Promise<Result<SplitPresetRow>> {
-  return Result.from(async () => onlyRow(await getWorkspaceDb().update(presets).set(check(preset)).where(eq(presets.id, id)).returning(), 'Failed to update split preset'))
+export function saveNewSplitPreset(preset: NewSplitPreset): Promise<Result<SplitPresetRow>> {
+  return Result.from(async () => onlyRow(await insertSplitPresets([check(preset)]), 'Failed to insert split preset'))
 }
 
-export const deleteSplitPresetsByIds = (ids: string[]): Promise<Result<SplitPresetRow[]>> => Result.from(() => deleting('splitPreset', getWorkspaceDb().delete(presets).where(inArray(presets.id, ids)).returning()))
+export function updateSplitPresetById(id: string, preset: NewSplitPreset): Promise<Result<SplitPresetRow>> {
+  return Result.from(async () =>
+    onlyRow(await getWorkspaceDb().update(presets).set(check(preset)).where(eq(presets.id, id)).returning(), 'Failed to update split preset'),
+  )
+}
+
+export function deleteSplitPresetsByIds(ids: string[]): Promise<Result<SplitPresetRow[]>> {
+  return Result.from(() => deleting('splitPreset', getWorkspaceDb().delete(presets).where(inArray(presets.id, ids)).returning()))
+}
 
 /** Under a name of its own. */
 export function copySplitPresetRow({ name, type, templates }: SplitPresetRow): Promise<Result<SplitPresetRow>> {

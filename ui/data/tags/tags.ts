@@ -52,9 +52,27 @@ async function collectNames(links: Promise<{ ownerId: string, name: string }[]>)
 }
 
 export function fetchPromptTagsMap(): Promise<Result<Map<string, string[]>>> {
-  return Result.from(() => collectNames(getWorkspaceDb().select({ ownerId: promptsToTags.promptId, name: tags.name }).from(promptsToTags).innerJoin(tags, eq(tags.id, promptsToTags.tagId)).orderBy(asc(tags.name)).execute()))
+  return Result.from(() =>
+    collectNames(
+      getWorkspaceDb()
+        .select({ ownerId: promptsToTags.promptId, name: tags.name })
+        .from(promptsToTags)
+        .innerJoin(tags, eq(tags.id, promptsToTags.tagId))
+        .orderBy(asc(tags.name))
+        .execute(),
+    ),
+  )
 }
 
 export function fetchPersonaTagNames(): Promise<Result<Map<string, string[]>>> {
-  return Result.from(() => collectNames(getWorkspaceDb().select({ ownerId: personasToTags.personaId, name: tags.name }).from(personasToTags).innerJoin(tags, eq(tags.id, personasToTags.tagId)).orderBy(asc(tags.name)).execute()))
+  return Result.from(() =>
+    collectNames(
+      getWorkspaceDb()
+        .select({ ownerId: personasToTags.personaId, name: tags.name })
+        .from(personasToTags)
+        .innerJoin(tags, eq(tags.id, personasToTags.tagId))
+        .orderBy(asc(tags.name))
+        .execute(),
+    ),
+  )
 }

@@ -19,7 +19,8 @@ export function importOOTBTools(): Promise<Result<{ tools: ToolRow[], ignoredCou
     await Result.orThrow(toolFolders.ensureDefaults())
     const known = new Set((await fetchStored()).map(({ toolId }) => toolId))
     const missing = byName().filter(({ toolId }) => !known.has(toolId))
-    const inserted = (await insertTools(missing.map(({ src, ...tool }) => ({ ...tool, folderId: DEFAULT_TOOL_OOTB_FOLDER_ID, extras: { type: 'ootb', src } })))).unwrap()
+    const inserted = (await insertTools(missing.map(({ src, ...tool }) => ({ ...tool, folderId: DEFAULT_TOOL_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }))))
+      .unwrap()
     return { tools: inserted, ignoredCount: builtInTools.length - inserted.length }
   })
 }
@@ -40,7 +41,10 @@ export function importOOTBToolsets(): Promise<Result<{ toolsets: ToolsetRow[], i
     const inserted = await getWorkspaceDb().transaction(async (transaction) => {
       const rows: ToolsetRow[] = []
       for (const { id, name, notes, colorIcon } of planned) {
-        const [row] = await transaction.insert(toolsets).values({ name, notes, colorIcon, folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID, extras: { type: 'ootb' } }).returning()
+        const [row] = await transaction
+          .insert(toolsets)
+          .values({ name, notes, colorIcon, folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID, extras: { type: 'ootb' } })
+          .returning()
         if (!row)
           throw new Error(`Failed to create default toolset: ${name}`)
         await linkToolsToToolset({ selectedToolIds: [id] }, row.id, transaction)

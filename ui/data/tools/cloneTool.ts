@@ -38,16 +38,26 @@ export function cloneTool({ toolId }: { toolId: string }): Promise<Result<ToolRo
       }).returning()
       if (!copy)
         throw new Error('Failed to clone tool')
-      const newConfigs = ownConfigs.map(({ id: _, createdAt: __, ...config }) => ({ ...config, toolId: copy.id, toolsToToolsetsId: DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS }))
+      const newConfigs = ownConfigs.map(({ id: _, createdAt: __, ...config }) => ({
+        ...config,
+        toolId: copy.id,
+        toolsToToolsetsId: DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS,
+      }))
       for (const { toolsToToolsets, name, priority, notes, colorIcon, folderId, extras } of toolsetsOfTool) {
         const uniqueName = makeUniqueName(name, names)
         names.add(uniqueName)
-        const [toolset] = await transaction.insert(toolsets).values({ name: uniqueName, priority, notes, colorIcon, folderId, extras: copyExtras(extras ?? undefined) }).returning()
+        const [toolset] = await transaction
+          .insert(toolsets)
+          .values({ name: uniqueName, priority, notes, colorIcon, folderId, extras: copyExtras(extras ?? undefined) })
+          .returning()
         if (!toolset)
           throw new Error('Failed to clone toolset for tool')
         for (const link of toolsToToolsets) {
           const linkedId = link.toolId === toolId ? copy.id : link.toolId
-          const [newLink] = await transaction.insert(links).values({ toolId: linkedId, toolsetId: toolset.id, provider: link.provider, extras: link.extras }).returning()
+          const [newLink] = await transaction
+            .insert(links)
+            .values({ toolId: linkedId, toolsetId: toolset.id, provider: link.provider, extras: link.extras })
+            .returning()
           if (link.config) {
             const { id: _, createdAt: __, ...config } = link.config
             newConfigs.push({ ...config, toolId: linkedId, toolsToToolsetsId: newLink!.id })

@@ -11,7 +11,12 @@ import { schemaLiveContexts as liveContexts, schemaLiveContextResults as results
 export type NewLiveContext = typeof liveContexts.$inferInsert
 export type NewLiveContextResult = typeof results.$inferInsert
 
-const payload = z.looseObject({ url: z.string(), headers: z.record(z.string(), z.string()).nullish(), body: z.string().nullish(), processingFunction: z.string().nullish() })
+const payload = z.looseObject({
+  url: z.string(),
+  headers: z.record(z.string(), z.string()).nullish(),
+  body: z.string().nullish(),
+  processingFunction: z.string().nullish(),
+})
 const liveContextInsert = createInsertSchema(liveContexts, { payload })
 const liveContextUpdate = createUpdateSchema(liveContexts, { payload: payload.optional() })
 const resultInsert = createInsertSchema(results)
@@ -24,7 +29,9 @@ function checked<T>(schema: z.ZodType<T>, value: unknown, name: string): void {
   }
 }
 
-export const fetchLiveContexts = (): Promise<Result<LiveContextRow[]>> => Result.from(() => getWorkspaceDb().select().from(liveContexts).orderBy(liveContexts.createdAt, liveContexts.id))
+export function fetchLiveContexts(): Promise<Result<LiveContextRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(liveContexts).orderBy(liveContexts.createdAt, liveContexts.id))
+}
 
 /** In the order of the ids; unknown ones are left out. */
 export function findLiveContextsByIds(ids: readonly string[]): Promise<Result<LiveContextRow[]>> {
@@ -52,7 +59,9 @@ export function repoUpdateLiveContext(id: string, changes: Partial<NewLiveContex
   })
 }
 
-export const deleteLiveContexts = (ids: string[]): Promise<Result<LiveContextRow[]>> => Result.from(() => deleting('liveContext', getWorkspaceDb().delete(liveContexts).where(inArray(liveContexts.id, ids)).returning()))
+export function deleteLiveContexts(ids: string[]): Promise<Result<LiveContextRow[]>> {
+  return Result.from(() => deleting('liveContext', getWorkspaceDb().delete(liveContexts).where(inArray(liveContexts.id, ids)).returning()))
+}
 
 /** Only selected results are given to models. */
 export function saveLiveContextResults(rows: NewLiveContextResult[]): Promise<Result<LiveContextResultRow[]>> {

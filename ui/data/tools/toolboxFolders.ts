@@ -35,7 +35,8 @@ function foldersOf({ folders, items, builtIn, miscId }: FolderOptions) {
       await db().update(items).set({ folderId: miscId }).where(or(isNull(items.folderId), notInArray(items.folderId, rows.map(({ id }) => id))))
       return rows
     }),
-    save: (folder: ToolboxFolderValues): Promise<Result<ToolboxFolderRow>> => Result.from(async () => (await db().insert(folders).values(folder).returning())[0]!),
+    save: (folder: ToolboxFolderValues): Promise<Result<ToolboxFolderRow>> =>
+      Result.from(async () => (await db().insert(folders).values(folder).returning())[0]!),
     update: (id: string, folder: Partial<ToolboxFolderValues>): Promise<Result<ToolboxFolderRow>> => Result.from(async () => {
       const [row] = await db().update(folders).set(folder).where(eq(folders.id, id)).returning()
       if (!row)

@@ -16,21 +16,31 @@ export type ToolParameters = Partial<Pick<ToolConfigRow, 'args' | 'env' | 'custo
 const serverConfig = z.union([
   z.looseObject({ transport: z.literal('http'), url: z.string().min(1) }),
   z.looseObject({ type: z.literal('http'), url: z.string().min(1) }),
-  z.looseObject({ command: z.string().min(1), args: z.array(z.string()).optional(), env: z.record(z.string(), z.union([z.string(), z.number(), z.boolean()])).nullish() }),
+  z.looseObject({
+    command: z.string().min(1),
+    args: z.array(z.string()).optional(),
+    env: z.record(z.string(), z.union([z.string(), z.number(), z.boolean()])).nullish(),
+  }),
 ])
 const toolInsert = createInsertSchema(tools, { config: serverConfig })
 const toolUpdate = createUpdateSchema(tools, { config: serverConfig.optional() })
 const configInsert = createInsertSchema(configs)
 
 /** Outside of all toolsets. */
-export const isOfToolAlone = or(isNull(configs.toolsToToolsetsId), eq(configs.toolsToToolsetsId, ''), eq(configs.toolsToToolsetsId, DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS))
+export const isOfToolAlone = or(
+  isNull(configs.toolsToToolsetsId),
+  eq(configs.toolsToToolsetsId, ''),
+  eq(configs.toolsToToolsetsId, DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS),
+)
 
 export const fetchTools = (): Promise<Result<ToolRow[]>> => Result.from(() => getWorkspaceDb().select().from(tools).orderBy(tools.createdAt, tools.id))
 
 /** Names of icons by `toolId`, the name by which tool calls are stored. */
 export function fetchToolIcons(toolIds: readonly string[]): Promise<Result<Map<string, string>>> {
   return Result.from(async () => {
-    const rows = toolIds.length ? await getWorkspaceDb().select({ toolId: tools.toolId, colorIcon: tools.colorIcon }).from(tools).where(inArray(tools.toolId, [...toolIds])) : []
+    const rows = toolIds.length
+      ? await getWorkspaceDb().select({ toolId: tools.toolId, colorIcon: tools.colorIcon }).from(tools).where(inArray(tools.toolId, [...toolIds]))
+      : []
     return new Map(rows.flatMap(({ toolId, colorIcon }) => colorIcon?.name ? [[toolId, colorIcon.name]] : []))
   })
 }
@@ -53,7 +63,11 @@ export function updateTool(id: string, changes: Partial<NewTool>): Promise<Resul
       logError('Failed to find tool')
       throw new Error('Failed to find tool')
     }
-    const [row] = await getWorkspaceDb().update(tools).set({ ...changes, ...(changes.extras && { extras: { ...current.extras, ...changes.extras } }) }).where(eq(tools.id, id)).returning()
+    const [row] = await getWorkspaceDb()
+      .update(tools)
+      .set({ ...changes, ...(changes.extras && { extras: { ...current.extras, ...changes.extras } }) })
+      .where(eq(tools.id, id))
+      .returning()
     if (!row)
       throw new Error('Failed to update tool')
     return row
@@ -61,17 +75,28 @@ export function updateTool(id: string, changes: Partial<NewTool>): Promise<Resul
 }
 
 /** Also removes them from toolsets, with their parameters. */
-export const deleteTools = (ids: string[]): Promise<Result<ToolRow[]>> => Result.from(() => deleting('tool', getWorkspaceDb().delete(tools).where(inArray(tools.id, ids)).returning()))
+export function deleteTools(ids: string[]): Promise<Result<ToolRow[]>> {
+  return Result.from(() => deleting('tool', getWorkspaceDb().delete(tools).where(inArray(tools.id, ids)).returning()))
+}
 
 /** What the tool uses outside of toolsets; nothing when none was ever set. */
 export function fetchToolConfig({ toolId }: { toolId: string }): Promise<Result<ToolConfigRow | undefined>> {
-  return Result.from(async () => (await getWorkspaceDb().select().from(configs).where(and(eq(configs.toolId, toolId), isOfToolAlone)).orderBy(desc(configs.createdAt), desc(configs.id)).limit(1))[0])
+  return Result.from(async () =>
+    (await getWorkspaceDb()
+      .select()
+      .from(configs)
+      .where(and(eq(configs.toolId, toolId), isOfToolAlone))
+      .orderBy(desc(configs.createdAt), desc(configs.id))
+      .limit(1))[0],
+  )
 }
 
 /** By the tools' row ids; a tool without any is missing. */
 export function fetchToolConfigs(toolIds: readonly string[]): Promise<Result<Map<string, ToolConfigRow>>> {
   return Result.from(async () => {
-    const rows = toolIds.length ? await getWorkspaceDb().select().from(configs).where(and(inArray(configs.toolId, [...toolIds]), isOfToolAlone)).orderBy(configs.createdAt, configs.id) : []
+    const rows = toolIds.length
+      ? await getWorkspaceDb().select().from(configs).where(and(inArray(configs.toolId, [...toolIds]), isOfToolAlone)).orderBy(configs.createdAt, configs.id)
+      : []
     return new Map(rows.map(row => [row.toolId, row]))
   })
 }

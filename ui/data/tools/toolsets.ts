@@ -37,7 +37,9 @@ export function allowedFeatures(extras: unknown): string[] {
   return Array.isArray(list) ? list.filter(name => typeof name === 'string') : []
 }
 
-export const fetchToolsets = (): Promise<Result<ToolsetRow[]>> => Result.from(() => getWorkspaceDb().select().from(toolsets).orderBy(toolsets.createdAt, toolsets.id))
+export function fetchToolsets(): Promise<Result<ToolsetRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(toolsets).orderBy(toolsets.createdAt, toolsets.id))
+}
 
 /** In the order of the ids; unknown ones are left out. */
 export function fetchToolsetByIdsWithToolsToToolSets(ids: readonly string[]): Promise<Result<ToolsetWithTools[]>> {
@@ -53,11 +55,15 @@ export function fetchToolsetByIdsWithToolsToToolSets(ids: readonly string[]): Pr
 }
 
 /** The toolset with its tools and their parameters; nothing when it is gone. */
-export const fetchToolsetByIdWithShebang = async (id: string): Promise<Result<ToolsetWithTools | undefined>> => (await fetchToolsetByIdsWithToolsToToolSets([id])).map(([toolset]) => toolset)
+export async function fetchToolsetByIdWithShebang(id: string): Promise<Result<ToolsetWithTools | undefined>> {
+  return (await fetchToolsetByIdsWithToolsToToolSets([id])).map(([toolset]) => toolset)
+}
 
 /** By the toolsets' ids. */
 export function countToolsOfToolsets(): Promise<Result<Map<string, number>>> {
-  return Result.from(async () => new Map((await getWorkspaceDb().select({ id: links.toolsetId, count: count() }).from(links).groupBy(links.toolsetId)).map(row => [row.id, row.count])))
+  return Result.from(async () =>
+    new Map((await getWorkspaceDb().select({ id: links.toolsetId, count: count() }).from(links).groupBy(links.toolsetId)).map(row => [row.id, row.count])),
+  )
 }
 
 /** Answers the parameters that it stored. */
@@ -118,7 +124,11 @@ export function updateToolset(id: string, changes: Partial<NewToolset>): Promise
     const [current] = await getWorkspaceDb().select().from(toolsets).where(eq(toolsets.id, id))
     if (!current)
       throw new Error('Failed to update toolset')
-    const [row] = await getWorkspaceDb().update(toolsets).set({ ...changes, ...(changes.extras && { extras: { ...current.extras, ...changes.extras } }) }).where(eq(toolsets.id, id)).returning()
+    const [row] = await getWorkspaceDb()
+      .update(toolsets)
+      .set({ ...changes, ...(changes.extras && { extras: { ...current.extras, ...changes.extras } }) })
+      .where(eq(toolsets.id, id))
+      .returning()
     if (!row)
       throw new Error('Failed to update toolset')
     return row
@@ -126,4 +136,6 @@ export function updateToolset(id: string, changes: Partial<NewToolset>): Promise
 }
 
 /** The tools stay; their links and parameters in these toolsets are deleted. */
-export const deleteToolsets = (ids: string[]): Promise<Result<ToolsetRow[]>> => Result.from(() => deleting('toolset', getWorkspaceDb().delete(toolsets).where(inArray(toolsets.id, ids)).returning()))
+export function deleteToolsets(ids: string[]): Promise<Result<ToolsetRow[]>> {
+  return Result.from(() => deleting('toolset', getWorkspaceDb().delete(toolsets).where(inArray(toolsets.id, ids)).returning()))
+}

@@ -32,7 +32,16 @@ const payload = z.object({
 })
 
 /** What belongs to the turnstile itself and not to the place where it lies. */
-const contentOf = ({ name, description, colorIcon, folderId, fallbackModelInfo, entries }: NewTurnstile): NewTurnstile => ({ name, description, colorIcon, folderId, fallbackModelInfo, entries })
+function contentOf({ name, description, colorIcon, folderId, fallbackModelInfo, entries }: NewTurnstile): NewTurnstile {
+  return {
+    name,
+    description,
+    colorIcon,
+    folderId,
+    fallbackModelInfo,
+    entries,
+  }
+}
 
 export function exportTurnstilesZip(turnstiles: readonly TurnstileRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
   return Result.from(async () => {
@@ -43,13 +52,24 @@ export function exportTurnstilesZip(turnstiles: readonly TurnstileRow[], { slug 
       payloadFileName: PAYLOAD,
       attachmentIds: turnstiles.flatMap(({ entries }) => attachmentIdsOfEntries(entries)),
       workspaceSlug: slug,
-      buildPayload: attachments => ({ version: VERSION, turnstiles: turnstiles.map(contentOf), folders, attachments: attachments.length > 0 ? attachments : undefined }),
+      buildPayload: attachments => ({
+        version: VERSION,
+        turnstiles: turnstiles.map(contentOf),
+        folders,
+        attachments: attachments.length > 0 ? attachments : undefined,
+      }),
     })
   })
 }
 
 /** Imports all turnstiles or none: into the target folder, or without one into their own folders, which are imported as well. */
-export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow, 'slug'>, ask: AskAboutVariables, providers: KnownProviders, targetFolderId?: string): Promise<Result<TurnstileRow[]>> {
+export function importTurnstilesZip(
+  archive: Blob,
+  workspace: Pick<WorkspaceRow, 'slug'>,
+  ask: AskAboutVariables,
+  providers: KnownProviders,
+  targetFolderId?: string,
+): Promise<Result<TurnstileRow[]>> {
   return importZippedItemsFile(archive, workspace, PAYLOAD, (text, restoreAttachments) => Result.from(async () => {
     const read = payload.safeParse(withoutForeignModels(withoutForeignPlaces(tryParseJson(text)), providers))
     if (!read.success) {
@@ -62,7 +82,10 @@ export function importTurnstilesZip(archive: Blob, workspace: Pick<WorkspaceRow,
     const checked = read.data.turnstiles.map(turnstile => checkNewTurnstile(contentOf(turnstile as unknown as NewTurnstile)))
     const records = await admitItems(checked, describeUseByModel, ask)
 
-    const attachmentIds = await restoreAttachments({ attachments: attachments as AttachmentRow[] | undefined, attachmentIds: records.flatMap(({ entries }) => attachmentIdsOfEntries(entries)) })
+    const attachmentIds = await restoreAttachments({
+      attachments: attachments as AttachmentRow[] | undefined,
+      attachmentIds: records.flatMap(({ entries }) => attachmentIdsOfEntries(entries)),
+    })
     if (!targetFolderId)
       await importTurnstileFolders(folders)
     const folderIds = new Set((await fetchTurnstileFolders()).unwrap().map(({ id }) => id))

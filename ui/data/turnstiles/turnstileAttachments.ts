@@ -8,13 +8,20 @@ import { schemaTurnstiles as turnstiles } from '../schema/schema.ts'
 /** Only prompts to a model refer to attachments. */
 const isTurnstileMessageEntry = (entry: TurnstileEntry): entry is TurnstileMessageEntry => !entry.isMeta && !entry.personaId
 
-export const attachmentIdsOfEntries = (entries: readonly TurnstileEntry[]): string[] => entries.filter(isTurnstileMessageEntry).flatMap(entry => entry.partialSelectableAttachments ?? []).map(({ id }) => id)
+export function attachmentIdsOfEntries(entries: readonly TurnstileEntry[]): string[] {
+  return entries.filter(isTurnstileMessageEntry).flatMap(entry => entry.partialSelectableAttachments ?? []).map(({ id }) => id)
+}
 
 /** The entries with other ids in place of those that the map knows. */
 export function renameAttachmentsOfEntries(entries: readonly TurnstileEntry[], ids: ReadonlyMap<string, string>): TurnstileEntry[] {
-  return entries.map(entry => isTurnstileMessageEntry(entry) && entry.partialSelectableAttachments
-    ? { ...entry, partialSelectableAttachments: entry.partialSelectableAttachments.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })) }
-    : entry)
+  return entries.map(entry =>
+    isTurnstileMessageEntry(entry) && entry.partialSelectableAttachments
+      ? {
+          ...entry,
+          partialSelectableAttachments: entry.partialSelectableAttachments.map(reference => ({ ...reference, id: ids.get(reference.id) ?? reference.id })),
+        }
+      : entry,
+  )
 }
 
 const { refersTo, without } = referencesInElements(turnstiles.entries, 'partialSelectableAttachments')
@@ -25,7 +32,12 @@ export function fetchTurnstilesUsingAttachment(attachmentId: string): Promise<Tu
 
 /** Removes an attachment from one step. */
 export function removeAttachmentFromTurnstile(id: string, attachmentId: string, entryIndex: number): Promise<TurnstileRow[]> {
-  return getWorkspaceDb().update(turnstiles).set({ entries: without([attachmentId], entryIndex) }).where(and(eq(turnstiles.id, id), refersTo([attachmentId]))).returning().execute()
+  return getWorkspaceDb()
+    .update(turnstiles)
+    .set({ entries: without([attachmentId], entryIndex) })
+    .where(and(eq(turnstiles.id, id), refersTo([attachmentId])))
+    .returning()
+    .execute()
 }
 
 export function removeAttachmentsFromTurnstiles(ids: string[]): Promise<TurnstileRow[]> {

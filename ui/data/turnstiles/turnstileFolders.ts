@@ -34,7 +34,9 @@ export async function resolveTurnstileFolder(wantedId?: string | null): Promise<
 }
 
 /** The newest one first. They lie in no other. */
-export const fetchTurnstileFolders = (): Promise<Result<TurnstileFolderRow[]>> => Result.from(() => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+export function fetchTurnstileFolders(): Promise<Result<TurnstileFolderRow[]>> {
+  return Result.from(() => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id)))
+}
 
 export function saveTurnstileFolder(folder: NewTurnstileFolder): Promise<Result<TurnstileFolderRow>> {
   return Result.from(async () => (await getWorkspaceDb().insert(folders).values(folder).returning())[0]!)

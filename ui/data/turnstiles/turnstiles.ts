@@ -47,7 +47,8 @@ export function addTurnstiles(records: NewTurnstile[]): Promise<Result<Turnstile
         folderIds.set(folderId, await resolveTurnstileFolder(folderId))
     }
     const db = getWorkspaceDb()
-    const [first, ...others] = inStatements(rows).map(part => db.insert(turnstiles).values(part.map(row => ({ ...row, folderId: folderIds.get(row.folderId) }))).returning())
+    const [first, ...others] = inStatements(rows)
+      .map(part => db.insert(turnstiles).values(part.map(row => ({ ...row, folderId: folderIds.get(row.folderId) }))).returning())
     return first ? (await db.batch([first, ...others])).flat() : []
   })
 }
@@ -64,7 +65,11 @@ export function addTurnstile(record: NewTurnstile): Promise<Result<TurnstileRow>
 export function updateTurnstileById(id: string, changes: Partial<NewTurnstile>): Promise<Result<TurnstileRow>> {
   return Result.from(async () => {
     const values = check<Partial<NewTurnstile>>(updateRow, changes)
-    const [row] = await getWorkspaceDb().update(turnstiles).set({ ...values, ...(values.folderId && { folderId: await resolveTurnstileFolder(values.folderId) }) }).where(eq(turnstiles.id, id)).returning()
+    const [row] = await getWorkspaceDb()
+      .update(turnstiles)
+      .set({ ...values, ...(values.folderId && { folderId: await resolveTurnstileFolder(values.folderId) }) })
+      .where(eq(turnstiles.id, id))
+      .returning()
     if (!row)
       throw new Error('Failed to update turnstile')
     return row
@@ -90,9 +95,17 @@ export async function withFreeNames<T extends { name: string }>(records: readonl
 }
 
 /** The starter turnstiles. One whose name is taken gets a name of its own. */
-export function installOOTBTurnstiles(items: { name: string, description?: string, colorIcon?: TurnstileRow['colorIcon'], entries: TurnstileEntry[] }[]): Promise<Result<TurnstileRow[]>> {
+export function installOOTBTurnstiles(
+  items: { name: string, description?: string, colorIcon?: TurnstileRow['colorIcon'], entries: TurnstileEntry[] }[],
+): Promise<Result<TurnstileRow[]>> {
   return Result.from(async () => {
-    const records = items.map(({ name, description, colorIcon, entries }) => ({ name, description, colorIcon, entries, folderId: DEFAULT_TURNSTILE_OOTB_FOLDER_ID }))
+    const records = items.map(({ name, description, colorIcon, entries }) => ({
+      name,
+      description,
+      colorIcon,
+      entries,
+      folderId: DEFAULT_TURNSTILE_OOTB_FOLDER_ID,
+    }))
     return (await addTurnstiles(await withFreeNames(records))).unwrap()
   })
 }

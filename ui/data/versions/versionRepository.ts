@@ -23,13 +23,18 @@ export function createVersionRepository<Table extends SQLiteTable>({ table, idCo
   return {
     insertRows,
     /** Takes the owner's next number in the same statement, so that two versions saved at once get two numbers. */
-    insertNext: async (ownerId: string, row: Omit<NewRow, 'versionNumber'>): Promise<Row | undefined> =>
-      (await insertRows([{ ...row, versionNumber: sql`(SELECT coalesce(max(${sql.identifier(versionNumberColumn.name)}), 0) + 1 FROM ${table} WHERE ${sql.identifier(ownerIdColumn.name)} = ${ownerId})` } as NewRow]))[0],
+    insertNext: async (ownerId: string, row: Omit<NewRow, 'versionNumber'>): Promise<Row | undefined> => {
+      const [number, owner] = [versionNumberColumn, ownerIdColumn].map(({ name }) => sql.identifier(name))
+      const versionNumber = sql`(SELECT coalesce(max(${number}), 0) + 1 FROM ${table} WHERE ${owner} = ${ownerId})`
+      const [inserted] = await insertRows([{ ...row, versionNumber } as NewRow])
+      return inserted
+    },
     fetchById: async (id: string): Promise<Row | undefined> => (await select(eq(idColumn, id)))[0],
     /** The newest one first. */
     fetchByOwnerId: (ownerId: string): Promise<Row[]> => select(eq(ownerIdColumn, ownerId)),
     fetchLatestByOwnerId: async (ownerId: string): Promise<Row | undefined> => (await select(eq(ownerIdColumn, ownerId), 1))[0],
-    updateById: async (id: string, changes: Partial<NewRow>): Promise<Row[]> => getWorkspaceDb().update(table).set(changes).where(eq(idColumn, id)).returning() as unknown as Promise<Row[]>,
+    updateById: async (id: string, changes: Partial<NewRow>): Promise<Row[]> =>
+      getWorkspaceDb().update(table).set(changes).where(eq(idColumn, id)).returning() as unknown as Promise<Row[]>,
     deleteById: (id: string): Promise<Row[]> => remove(eq(idColumn, id)),
   }
 }

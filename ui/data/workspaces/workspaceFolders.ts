@@ -28,7 +28,9 @@ export async function workspaceFolderExists(slug: string): Promise<boolean> {
 
 const markerPath = (slug: string) => `${fullWorkspacePath(slug)}/${WORKSPACE_MARKER_FILE_NAME}`
 
-export const workspaceMarkerText = ({ name, slug, colorIcon, extras }: WorkspaceMarker): string => JSON.stringify({ name, slug, colorIcon, extras: extras ?? undefined }, null, 2)
+export function workspaceMarkerText({ name, slug, colorIcon, extras }: WorkspaceMarker): string {
+  return JSON.stringify({ name, slug, colorIcon, extras: extras ?? undefined }, null, 2)
+}
 
 export function writeWorkspaceMarker(marker: WorkspaceMarker): Promise<void> {
   return writeWorkspaceFile(markerPath(marker.slug), workspaceMarkerText(marker))
@@ -72,7 +74,9 @@ export async function findWorkspacesElsewhere(): Promise<{ slug: string, folder:
 export function deleteWorkspaceFolder(slug: string): Promise<string[]> {
   const path = fullWorkspacePath(slug)
   return holdDatabase(fullWorkspaceDbPath(slug), async () => {
-    const { remains } = isNativeWorkspaceStorageAvailable() ? await globalThis.desktopApi!.sendAndReceive('workspaceStorage:fileDelete', { path, recursive: true }) : { remains: [] }
+    const { remains } = isNativeWorkspaceStorageAvailable()
+      ? await globalThis.desktopApi!.sendAndReceive('workspaceStorage:fileDelete', { path, recursive: true })
+      : { remains: [] }
     if (hasBrowserStorage() && await opfsDirectoryExists(path)) {
       await openBrowserDatabase(fullWorkspaceDbPath(slug)).close()
       await replaceBrowserFolders([path])

@@ -71,7 +71,11 @@ export async function saveNewWorkspaceOnly({ storageParentPath, ...input }: NewW
 }
 
 /** `bringData` may put a folder or a database in its place first; it is brought up to date. A failure leaves nothing behind. */
-export async function addWorkspace(values: NewWorkspaceRow & { id: string }, bringData: () => Promise<void>, tablesToCopy: string[] = []): Promise<Result<WorkspaceRow>> {
+export async function addWorkspace(
+  values: NewWorkspaceRow & { id: string },
+  bringData: () => Promise<void>,
+  tablesToCopy: string[] = [],
+): Promise<Result<WorkspaceRow>> {
   const workspace = { ...values, isActive: false }
   try {
     await noteUnfinished(workspace.slug)

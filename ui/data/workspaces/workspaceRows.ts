@@ -23,9 +23,13 @@ export function updateWorkspaceRow(id: string, values: Partial<NewWorkspaceRow>)
   return getMasterWorkspaceDb().update(schemaWorkspaces).set(values).where(eq(schemaWorkspaces.id, id)).returning()
 }
 
-export const deleteWorkspaceRow = (id: string): Promise<WorkspaceRow[]> => getMasterWorkspaceDb().delete(schemaWorkspaces).where(eq(schemaWorkspaces.id, id)).returning()
+export function deleteWorkspaceRow(id: string): Promise<WorkspaceRow[]> {
+  return getMasterWorkspaceDb().delete(schemaWorkspaces).where(eq(schemaWorkspaces.id, id)).returning()
+}
 
 /** One statement, so that never two workspaces or none are active. */
 export async function markWorkspaceActive(id: string): Promise<void> {
-  await getMasterWorkspaceDb().update(schemaWorkspaces).set({ isActive: sql`${schemaWorkspaces.id} = ${id}` }).where(or(eq(schemaWorkspaces.isActive, true), eq(schemaWorkspaces.id, id)))
+  await getMasterWorkspaceDb().update(schemaWorkspaces).set({ isActive: sql`${schemaWorkspaces.id} = ${id}` }).where(
+    or(eq(schemaWorkspaces.isActive, true), eq(schemaWorkspaces.id, id)),
+  )
 }

@@ -14,7 +14,10 @@ export function slugify(name: string): string {
  * A slug that neither a workspace nor a folder in any storage has: a folder that could not be deleted
  * must never open as a new workspace. `ownSlug` stays free for its workspace; `refused` are taken elsewhere.
  */
-export async function deriveWorkspaceSlug(name: string, { preferred = '', ownSlug, refused = [] }: { preferred?: string, ownSlug?: string, refused?: readonly string[] } = {}): Promise<string> {
+export async function deriveWorkspaceSlug(
+  name: string,
+  { preferred = '', ownSlug, refused = [] }: { preferred?: string, ownSlug?: string, refused?: readonly string[] } = {},
+): Promise<string> {
   const base = /^[\w-]+$/.test(preferred.trim()) && !DEVICE_NAME.test(preferred.trim()) ? preferred.trim() : slugify(name)
   // Two letter cases of one name are one folder on Windows and macOS.
   const taken = new Set([...(await fetchAllWorkspaces()).map(({ slug }) => slug.toLowerCase()), ...refused])

@@ -92,7 +92,12 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
       if (opened.isErr) {
         // The default workspace stays open then, and nothing may be written under another one's name.
         logError('Failed to open the active workspace', active.slug, opened.error)
-        deferToast({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: active.name }), detail: opened.error.message, life: 15_000 })
+        deferToast({
+          severity: 'error',
+          summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: active.name }),
+          detail: opened.error.message,
+          life: 15_000,
+        })
         activeId.value = DEFAULT_VORN_WORKSPACE_ID
         return
       }
@@ -223,8 +228,14 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
           }
         }
       }
-      if (deleted.isOk && unavailable)
-        deferToast({ severity: 'warn', summary: t('warning'), detail: t('workspaces.filesStay', { workspaceName: target.name, folder: unavailable.folder }), life: 15_000 })
+      if (deleted.isOk && unavailable) {
+        deferToast({
+          severity: 'warn',
+          summary: t('warning'),
+          detail: t('workspaces.filesStay', { workspaceName: target.name, folder: unavailable.folder }),
+          life: 15_000,
+        })
+      }
       if (deleted.isErr && wasOpen)
         await Result.from(() => open(target))
       return deleted

@@ -116,7 +116,10 @@ export const useCLIProxyStore = defineStore('cliProxy', () => {
 
   function listen(): void {
     const desktop = requireDesktopApi()
-    desktop.on(CHANNELS.ON_DOWNLOAD_PROGRESS, (_, percent) => void (installation.value = { isUpdate: installation.value?.isUpdate ?? isInstalled.value, percent: Math.round(percent) }))
+    desktop.on(
+      CHANNELS.ON_DOWNLOAD_PROGRESS,
+      (_, percent) => void (installation.value = { isUpdate: installation.value?.isUpdate ?? isInstalled.value, percent: Math.round(percent) }),
+    )
     desktop.on(CHANNELS.ON_INSTALL_COMPLETE, (_, result) => void onInstalled(result))
     desktop.on(CHANNELS.ON_FORCE_UPDATE_COMPLETE, (_, result) => void onInstalled(result))
     desktop.on(CHANNELS.ON_DEVICE_CODE, (_, code) => void (deviceCode.value = code))

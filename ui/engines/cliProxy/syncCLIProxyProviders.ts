@@ -39,7 +39,11 @@ async function fold({ id: sourceProviderId }: ProviderRecord, { id: targetProvid
 }
 
 /** The fields that lead to the proxy. All else is the user's: a name, a logo, whether the provider is shown, how its models are called. */
-function linkProvider(service: CodingService, { endpoint, apiKey, modelIds }: { endpoint: string, apiKey: string, modelIds: string[] }, known?: ProviderRecord) {
+function linkProvider(
+  service: CodingService,
+  { endpoint, apiKey, modelIds }: { endpoint: string, apiKey: string, modelIds: string[] },
+  known?: ProviderRecord,
+) {
   const providerId = vendorIdOf(service)
   const entryOf = (id: string) => known?.models?.find(entry => entry.id === id) ?? { id, label: findCatalogueModel(providerId, id)?.label ?? id }
   return {
@@ -59,10 +63,14 @@ async function sync(): Promise<boolean> {
   const { info, apiKey } = proxy.state ?? {}
   if (!guard || (isConfigured && !key) || !info?.isRunning || !apiKey)
     return true
-  const listed = Map.groupBy(await requestZivuModels({ endpoint: info.endpoint, token: apiKey, timeout: LOCAL_LIST_TIMEOUT_MS }), model => findCodingService(String(model.owned_by)))
+  const listed = Map.groupBy(
+    await requestZivuModels({ endpoint: info.endpoint, token: apiKey, timeout: LOCAL_LIST_TIMEOUT_MS }),
+    model => findCodingService(String(model.owned_by)),
+  )
   // Asked after the models are listed, so that a new sign-in is not taken for a sign-out.
   const { authenticatedServices } = (await proxy.refresh()).unwrap()
-  const linkOf = (service: CodingService, known?: ProviderRecord) => linkProvider(service, { endpoint: info.endpoint, apiKey, modelIds: listed.get(service)?.map(({ id }) => String(id)) ?? [] }, known)
+  const linkOf = (service: CodingService, known?: ProviderRecord) =>
+    linkProvider(service, { endpoint: info.endpoint, apiKey, modelIds: listed.get(service)?.map(({ id }) => String(id)) ?? [] }, known)
   const assertMutationAllowed = () => {
     if (!guard.isCurrent())
       throw new Error('Another workspace is open by now')
@@ -90,8 +98,15 @@ async function sync(): Promise<boolean> {
   // After a reload, existing providers show that this workspace uses the proxy.
   const mayAdd = proxy.mayAddProviders || providers.size > 0
   for (const service of signedIn) {
-    if (mayAdd && listed.has(service) && !providers.has(service))
-      await Result.orThrow(upsertLanguageModelProvider(vendorIdOf(service), { ...linkOf(service), name: CODING_SERVICES[service], logo: CODING_SERVICE_ICONS[service] ?? null }, { id: vendorIdOf(service), assertMutationAllowed }))
+    if (mayAdd && listed.has(service) && !providers.has(service)) {
+      await Result.orThrow(
+        upsertLanguageModelProvider(
+          vendorIdOf(service),
+          { ...linkOf(service), name: CODING_SERVICES[service], logo: CODING_SERVICE_ICONS[service] ?? null },
+          { id: vendorIdOf(service), assertMutationAllowed },
+        ),
+      )
+    }
   }
   return authenticatedServices.every(({ providerKey, authenticated }) => !authenticated || listed.has(providerKey))
 }

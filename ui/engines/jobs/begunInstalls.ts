@@ -19,7 +19,8 @@ export function defineBegunInstalls<Request>(engine: string) {
 
     return {
       requests,
-      remember: (key: string, request: Request, problem?: string) => void (requests.value = { ...requests.value as Record<string, BegunInstall<Request>>, [key]: { ...request, problem } }),
+      remember: (key: string, request: Request, problem?: string) =>
+        void (requests.value = { ...requests.value as Record<string, BegunInstall<Request>>, [key]: { ...request, problem } }),
       forget,
     }
   })

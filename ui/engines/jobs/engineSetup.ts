@@ -42,7 +42,9 @@ interface EngineSetupOptions<Build> {
 export const engineJobOf = (engine: ModelEngine) => `setup:${engine}`
 
 /** Brings an engine to this machine, and newer ones in its place. */
-export function createEngineSetup<Build extends object>({ engine, service, labelOfModel, controlsOfModel, begun, checkModels, sendSetup, sendUpdate, successMessage }: EngineSetupOptions<Build>) {
+export function createEngineSetup<Build extends object>(
+  { engine, service, labelOfModel, controlsOfModel, begun, checkModels, sendSetup, sendUpdate, successMessage }: EngineSetupOptions<Build>,
+) {
   const jobs = useInstallJobsStore()
   const { label, service: serviceKey } = engineLooks[engine]
   const engineJobId = engineJobOf(engine)

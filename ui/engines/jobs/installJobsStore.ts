@@ -134,10 +134,18 @@ export const useInstallJobsStore = defineStore('installJobs', () => {
   const activeJobs = computed(() => jobs.value.filter(isActive))
   const activeInstallSummary = computed<InstallSummary>(() => {
     const activeAt = (target: InstallJob['installTarget']) => activeJobs.value.filter(({ installTarget }) => installTarget === target)
-    const failedAt = (target: InstallJob['installTarget']) => jobs.value.filter(({ installTarget, phase }) => installTarget === target && phase === 'error').length
+    const failedAt = (target: InstallJob['installTarget']) =>
+      jobs.value.filter(({ installTarget, phase }) => installTarget === target && phase === 'error').length
     const local = activeAt('local')
     const remote = activeAt('remote')
-    return { local: local.length, remote: remote.length, localPercent: meanOf(local), remotePercent: meanOf(remote), localFailed: failedAt('local'), remoteFailed: failedAt('remote') }
+    return {
+      local: local.length,
+      remote: remote.length,
+      localPercent: meanOf(local),
+      remotePercent: meanOf(remote),
+      localFailed: failedAt('local'),
+      remoteFailed: failedAt('remote'),
+    }
   })
 
   return {

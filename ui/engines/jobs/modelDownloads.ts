@@ -43,7 +43,9 @@ function describe({ phase, ...progress }: HFDownloadProgress): Partial<InstallJo
 }
 
 /** Downloads of models through an engine's own channels. The desktop process runs them, even while no page is open. */
-export function createModelDownloads<Request extends { modelId: string, label?: string }>({ engine, format, keyOf, labelOf, download, control, begun, isInstalled, refresh, checkModels }: ModelDownloadsOptions<Request>) {
+export function createModelDownloads<Request extends { modelId: string, label?: string }>(
+  { engine, format, keyOf, labelOf, download, control, begun, isInstalled, refresh, checkModels }: ModelDownloadsOptions<Request>,
+) {
   const jobs = useInstallJobsStore()
   const { label: engineLabel } = engineLooks[engine]
 
@@ -60,8 +62,14 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
   /** Ends with the download, which may take hours; its job tells how it goes on. */
   async function install(request: Request): Promise<Result<undefined>> {
     const key = keyOf(request)
-    if (!jobs.begin({ jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format }, { ...controls(key), retry: () => void install(request) }))
+    if (
+      !jobs.begin(
+        { jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format },
+        { ...controls(key), retry: () => void install(request) },
+      )
+    ) {
       return Result.err(new Error('Model download already in progress'))
+    }
     begun.remember(key, request)
 
     const ended = await Result.from(() => download(request))
@@ -98,8 +106,14 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
 
   /** What had arrived stays, and the user decides whether it goes on. */
   function showFailed(key: string, request: Request, problem: string): void {
-    if (!jobs.begin({ jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format }, { cancel: controls(key).cancel, retry: () => void install(request) }))
+    if (
+      !jobs.begin(
+        { jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format },
+        { cancel: controls(key).cancel, retry: () => void install(request) },
+      )
+    ) {
       return
+    }
     jobs.fail(key, problem)
     begun.remember(key, request, problem)
   }

@@ -19,13 +19,18 @@ export function useSetupToast(): void {
   const toast = useAppToast()
   const jobs = useInstallJobsStore()
   const stores = { localai: useLocalAISetupStore(), mlx: useMLXSetupStore(), llamacpp: useLlamaCppSetupStore() }
-  const engine = computed(() => route.path === '/welcome-app' ? undefined : (Object.keys(stores) as ModelEngine[]).find(id => stores[id].installation?.isUpdate === false))
+  const engine = computed(() =>
+    route.path === '/welcome-app' ? undefined : (Object.keys(stores) as ModelEngine[]).find(id => stores[id].installation?.isUpdate === false),
+  )
   const percent = computed(() => engine.value && stores[engine.value].installation?.percent)
   const describe = () => ({
     detail: percent.value === undefined ? t('sharedService.setup.preparing') : t('sharedService.setup.installing', { progress: percent.value }),
     percent: percent.value ?? 0,
   })
-  const isModelWaiting = (id: ModelEngine) => jobs.activeJobs.some(job => job.engine === id && job.jobId !== engineJobOf(id) && job.installTarget === 'local' && ['startingService', 'preparing'].includes(job.phase))
+  const isModelWaiting = (id: ModelEngine) =>
+    jobs.activeJobs.some(job =>
+      job.engine === id && job.jobId !== engineJobOf(id) && job.installTarget === 'local' && ['startingService', 'preparing'].includes(job.phase),
+    )
   let shown: ToastMessage | undefined
 
   watch(engine, (id, earlier) => {

@@ -61,7 +61,8 @@ export const useLlamaCppModelsStore = defineStore('llamaCppModels', () => {
     format: 'gguf',
     keyOf: downloadKeyOf,
     labelOf: request => request.label ?? modelLabelOf(downloadKeyOf(request)),
-    download: ({ modelId, downloadUrl, projector }) => requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.DOWNLOAD_MODEL, { modelId, downloadUrl, projector }),
+    download: ({ modelId, downloadUrl, projector }) =>
+      requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.DOWNLOAD_MODEL, { modelId, downloadUrl, projector }),
     control: {
       pause: download => requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.PAUSE_MODEL_DOWNLOAD, download),
       resume: download => requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.RESUME_MODEL_DOWNLOAD, download),

@@ -21,6 +21,7 @@ export const useLlamaCppServiceStore = defineStore('llamaCppService', () => {
     isInstalled: computed(() => Boolean(service.info.value?.serviceVersion)),
     ensureLlamaCppInfoLoaded: ensureInfoLoaded,
     /** A running server takes over the new configuration, so prompts need not wait. */
-    updateModelConfigs: (configs: LlamaCppModelConfigs) => Result.from(() => save(requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.UPDATE_MODEL_CONFIGS, configs))),
+    updateModelConfigs: (configs: LlamaCppModelConfigs) =>
+      Result.from(() => save(requireDesktopApi().sendAndReceive(LLAMACPP_IPC_CHANNELS.UPDATE_MODEL_CONFIGS, configs))),
   }
 })

@@ -15,7 +15,8 @@ export function isFileOf(reference: string, installedId: string): boolean {
   const file = specificFile && `/${specificFile.toLowerCase()}`
   if (!repository || !id.endsWith(file))
     return false
-  return id.includes(`/models--${repository.replaceAll('/', '--')}/`) || id.includes(`/${repository}/`) || (file !== '' && id.endsWith(`/${repository.split('/')[0]}${file}`))
+  return id.includes(`/models--${repository.replaceAll('/', '--')}/`) || id.includes(`/${repository}/`)
+    || (file !== '' && id.endsWith(`/${repository.split('/')[0]}${file}`))
 }
 
 export function modelLabelOf(reference: string): string {
@@ -31,4 +32,6 @@ function findCatalogueModel(installedId: string): LocalModel | undefined {
 /** The model's name as long as the user gives it no other. */
 export const installedLabelOf = (installedId: string): string => findCatalogueModel(installedId)?.label ?? nameOfModelFile(installedId)
 
-export const installedPurposeOf = (installedId: string, isEmbedding?: boolean): ModelPurposes => isEmbedding ? { embedding: true } : findCatalogueModel(installedId)?.purpose ?? { text: true, streaming: true }
+export function installedPurposeOf(installedId: string, isEmbedding?: boolean): ModelPurposes {
+  return isEmbedding ? { embedding: true } : findCatalogueModel(installedId)?.purpose ?? { text: true, streaming: true }
+}

@@ -21,7 +21,9 @@ export async function regenerateModelConfigs(): Promise<void> {
   const server = useLlamaCppServiceStore()
   const [facts] = await Promise.all([readModelFacts(models.map(({ id }) => id)), system.loadSystemInfo()])
   const chats = server.info?.parallelSequences ?? 2
-  const sizes = Object.fromEntries(models.map(({ id, purpose }) => [id, purpose?.embedding ? EMBEDDING_CONTEXT_SIZE : chooseContextSize(facts[id], chats, system.systemInfo)]))
+  const sizes = Object.fromEntries(
+    models.map(({ id, purpose }) => [id, purpose?.embedding ? EMBEDDING_CONTEXT_SIZE : chooseContextSize(facts[id], chats, system.systemInfo)]),
+  )
   for (const { providerId, modelId, value } of await repoFetchAllLanguageModelConfigs()) {
     const size = Number(value?.modelParams?.numCtx)
     if (modelId in sizes && size > 0 && providers.some(({ id }) => id === providerId))

@@ -62,10 +62,19 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
       throw new Error('Another workspace is open by now')
   }
   assertMutationAllowed()
-  if (provider)
+  if (provider) {
     await Result.orThrow(updateLanguageModelProviderById(provider.id, { models }, { assertMutationAllowed }))
-  else
-    await Result.orThrow(addLanguageModelProviders([{ providerId: LLAMACPP_VENDOR_ID, name: 'LLaMA.cpp', models, extras: { inferenceEndpoint: `http://127.0.0.1:${info!.port}` } }]))
+  }
+  else {
+    await Result.orThrow(
+      addLanguageModelProviders([{
+        providerId: LLAMACPP_VENDOR_ID,
+        name: 'LLaMA.cpp',
+        models,
+        extras: { inferenceEndpoint: `http://127.0.0.1:${info!.port}` },
+      }]),
+    )
+  }
   logInfo('The provider of LLaMA.cpp has %d models now', models.length)
   return true
 }

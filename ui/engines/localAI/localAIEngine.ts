@@ -28,7 +28,9 @@ export const localAIEngine: LocalEngine = {
   panel: () => import('../settings/localAI/LocalAIPanel.vue'),
   isRunning: () => useLocalAIServiceStore().isRunning,
   isInstalled: () => useLocalAIServiceStore().info?.isInstalled,
-  isBeingInstalled: () => useLocalAISetupStore().installation !== undefined || useInstallJobsStore().activeJobs.some(({ engine, installTarget }) => engine === 'localai' && installTarget === 'local'),
+  isBeingInstalled: () =>
+    useLocalAISetupStore().installation !== undefined
+    || useInstallJobsStore().activeJobs.some(({ engine, installTarget }) => engine === 'localai' && installTarget === 'local'),
   async refresh() {
     const answer = await useLocalAIServiceStore().refresh()
     await useLanguageModelsRegistryStore().loadLanguageModels()

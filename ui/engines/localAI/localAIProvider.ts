@@ -14,7 +14,9 @@ export const ensureLocalProviderIfMissing = createProviderKeeper({
   },
 })
 
-export const findLocalAIProvider = (): LanguageModelProvider | undefined => useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders.find(({ metadata }) => metadata.providerId === LOCAL_AI_VENDOR_ID)
+export function findLocalAIProvider(): LanguageModelProvider | undefined {
+  return useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders.find(({ metadata }) => metadata.providerId === LOCAL_AI_VENDOR_ID)
+}
 
 export function requireLocalAIProvider(): LanguageModelProvider {
   const provider = findLocalAIProvider()

@@ -20,6 +20,7 @@ export const useLocalAIServiceStore = defineStore('localAIService', () => {
     ...service,
     isInstalled: computed(() => service.info.value?.isInstalled === true),
     /** The settings are added to requests to the models, so the engine need not restart. */
-    updateModelConfigs: (configs: LocalAIModelConfigs) => Result.from(() => save(requireDesktopApi().sendAndReceive(LOCAL_AI_IPC_CHANNELS.UPDATE_MODEL_CONFIGS, configs))),
+    updateModelConfigs: (configs: LocalAIModelConfigs) =>
+      Result.from(() => save(requireDesktopApi().sendAndReceive(LOCAL_AI_IPC_CHANNELS.UPDATE_MODEL_CONFIGS, configs))),
   }
 })

@@ -75,8 +75,20 @@ export async function flyToDownloadTarget({ sourceEl, targetType }: FlightOption
   const move = (x: number, y: number, scaleX: number, scaleY: number) => `translate(${x}px, ${y}px) scale(${scaleX}, ${scaleY})`
   const flight = ghost.animate([
     { transform: move(0, 0, 1, 1), opacity: 0.95, filter: 'blur(0)', clipPath: `inset(0% round ${radius})` },
-    { offset: 0.7, transform: move(0.6 * dx, 0.2 * dy, clamp(1.25 * sx, 0.8, 0.95), clamp(1.15 * sy, 0.75, 0.92)), opacity: 0.8, filter: 'blur(0.6px)', clipPath: `inset(8% 22% 8% 22% round ${radius})` },
-    { offset: 0.9, transform: move(0.88 * dx, 0.88 * dy, clamp(1.05 * sx, 0.68, 0.85), clamp(1.05 * sy, 0.68, 0.85)), opacity: 0.45, filter: 'blur(2.5px)', clipPath: `inset(28% 34% 28% 34% round ${radius})` },
+    {
+      offset: 0.7,
+      transform: move(0.6 * dx, 0.2 * dy, clamp(1.25 * sx, 0.8, 0.95), clamp(1.15 * sy, 0.75, 0.92)),
+      opacity: 0.8,
+      filter: 'blur(0.6px)',
+      clipPath: `inset(8% 22% 8% 22% round ${radius})`,
+    },
+    {
+      offset: 0.9,
+      transform: move(0.88 * dx, 0.88 * dy, clamp(1.05 * sx, 0.68, 0.85), clamp(1.05 * sy, 0.68, 0.85)),
+      opacity: 0.45,
+      filter: 'blur(2.5px)',
+      clipPath: `inset(28% 34% 28% 34% round ${radius})`,
+    },
     { transform: move(dx, dy, sx, sy), opacity: 0, filter: 'blur(6px)', clipPath: 'inset(45% round 999px)' },
   ], { duration: FLIGHT_TIME, easing: 'cubic-bezier(0.22, 0.61, 0.36, 1)', fill: 'forwards' })
   const remove = () => ghost.remove()

@@ -27,15 +27,24 @@ export function useModelInstalls() {
 
   /** How a model is on its way to an engine, or why it did not arrive. */
   const findJob = ({ id }: LocalEngine, reference: string): InstallJob | undefined =>
-    jobs.jobs.find(({ engine, installTarget, modelId, phase }) => engine === id && installTarget === 'local' && phase !== 'done' && fileKeyOf(modelId) === fileKeyOf(reference))
+    jobs.jobs.find(({ engine, installTarget, modelId, phase }) =>
+      engine === id && installTarget === 'local' && phase !== 'done' && fileKeyOf(modelId) === fileKeyOf(reference),
+    )
 
   async function download(engine: LocalEngine, model: ModelToInstall): Promise<void> {
     const { label } = model
     const ended = await engine.install(model)
-    if (ended.isErr)
+    if (ended.isErr) {
       tellError(t(`${TEXTS}.installFailed`, { model: label, reason: translateDesktopError(ended.error.message) }), 8000)
-    else if (ended.value)
-      useAppToast().add({ severity: 'success', summary: t(`${TEXTS}.modelInstalled`), detail: t(`${TEXTS}.installedIn`, { model: label, engine: engineLooks[engine.id].label }), life: 5000 })
+    }
+    else if (ended.value) {
+      useAppToast().add({
+        severity: 'success',
+        summary: t(`${TEXTS}.modelInstalled`),
+        detail: t(`${TEXTS}.installedIn`, { model: label, engine: engineLooks[engine.id].label }),
+        life: 5000,
+      })
+    }
   }
 
   /** Asks first where the engine is missing or the model is too large. `source` flies to the installed models. */
@@ -62,7 +71,12 @@ export function useModelInstalls() {
     const fit = getModelFitBadge(model.size, system.systemInfo)
     if (fit?.status !== 'too-large')
       return void await next()
-    await confirmAction({ header: t(`${TEXTS}.tooLarge.title`, { model: model.label }), message: t(`${TEXTS}.tooLarge.message`, { fit: fit.tooltip }), acceptLabel: t(`${TEXTS}.tooLarge.accept`), onConfirm: next })
+    await confirmAction({
+      header: t(`${TEXTS}.tooLarge.title`, { model: model.label }),
+      message: t(`${TEXTS}.tooLarge.message`, { fit: fit.tooltip }),
+      acceptLabel: t(`${TEXTS}.tooLarge.accept`),
+      onConfirm: next,
+    })
   }
 
   const uninstall = (engine: LocalEngine, id: string, label: string): Promise<void> => confirmAction({

@@ -61,7 +61,10 @@ export const mlxEngine: LocalEngine = {
     return answer.data?.chatTemplate ?? ''
   },
   async writeChatTemplate(modelId, chatTemplate) {
-    requireSuccess(await requireDesktopApi().sendAndReceive(MLX_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE, { modelId, chatTemplate }), 'Failed to update model chat template')
+    requireSuccess(
+      await requireDesktopApi().sendAndReceive(MLX_IPC_CHANNELS.UPDATE_MODEL_CHAT_TEMPLATE, { modelId, chatTemplate }),
+      'Failed to update model chat template',
+    )
   },
   importFolder: path => useMLXModelsStore().importFolder(path),
 }

@@ -14,4 +14,6 @@ export const ensureMLXProviderIfMissing = createProviderKeeper({
   },
 })
 
-export const findMLXRecord = (): ProviderRecord | undefined => useLanguageModelsRegistryStore().savedLanguageModelsProviders.find(({ providerId }) => providerId === MLX_VENDOR_ID)
+export function findMLXRecord(): ProviderRecord | undefined {
+  return useLanguageModelsRegistryStore().savedLanguageModelsProviders.find(({ providerId }) => providerId === MLX_VENDOR_ID)
+}

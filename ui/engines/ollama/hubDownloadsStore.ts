@@ -41,7 +41,8 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
   const begun = useBegunDownloadsStore()
   /** Callers that wait for the end of a job, by the job's id. */
   const waiting = new Map<string, (ended: Result<boolean>) => void>()
-  const findProvider = (providerId?: string) => registry.availableLanguageModelInferenceProviders.find(({ id, metadata }) => providerId ? id === providerId : metadata.providerId === 'vornLocal')
+  const findProvider = (providerId?: string) =>
+    registry.availableLanguageModelInferenceProviders.find(({ id, metadata }) => providerId ? id === providerId : metadata.providerId === 'vornLocal')
   /** Makes chats find a new model of this machine. */
   let checkLocalModels = async (): Promise<unknown> => registry.loadLanguageModels(true)
 
@@ -100,7 +101,10 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
   }
 
   async function listAnew(providerId?: string): Promise<void> {
-    (await Result.from(() => providerId ? listRemoteModels(providerId) : checkLocalModels())).unwrap(undefined, error => logError('The models were not listed anew', error))
+    ;(await Result.from(() => providerId ? listRemoteModels(providerId) : checkLocalModels())).unwrap(
+      undefined,
+      error => logError('The models were not listed anew', error),
+    )
   }
 
   async function hear({ jobId = '', modelId, displayName = modelId, phase, errorMessage, providerId, ...progress }: ModelHubDownloadProgress): Promise<void> {

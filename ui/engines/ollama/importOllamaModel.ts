@@ -42,7 +42,9 @@ async function listFiles(source: ModelSource): Promise<ModelFile[]> {
     return [{ name: source.name, path: source.path }, ...projector ? [projector] : []]
   }
   const listed: ModelFile[] = 'path' in source
-    ? requireDone(await requireDesktopApi().sendAndReceive(FILES.LIST_DIRECTORY_FILES, source.path), 'Failed to list directory files').files!.filter(({ isDirectory }) => !isDirectory)
+    ? requireDone(await requireDesktopApi().sendAndReceive(FILES.LIST_DIRECTORY_FILES, source.path), 'Failed to list directory files').files!.filter((
+        { isDirectory },
+      ) => !isDirectory)
     // Leaves out the files of folders within the folder.
     : source.files.filter(file => file.webkitRelativePath.split('/').length <= 2).map(file => ({ name: file.name, file }))
   const files = listed.filter(isPartOfModel)
@@ -66,9 +68,12 @@ async function bringFile(file: ModelFile, { provider, isHere, signal }: OllamaIm
   signal.throwIfAborted()
   if (!isHere)
     onUpload()
-  requireDone(isHere
-    ? await desktop.sendAndReceive(FILES.CREATE_BLOB_SYMLINK, { sourcePath: file.path, digest })
-    : await requestStoppably(FILES.UPLOAD_GGUF_BLOB, { filePath: file.path, digest, ...ollamaAddressOf(provider) }, FILES.STOP_UPLOAD, signal), `Failed to upload ${file.name}`)
+  requireDone(
+    isHere
+      ? await desktop.sendAndReceive(FILES.CREATE_BLOB_SYMLINK, { sourcePath: file.path, digest })
+      : await requestStoppably(FILES.UPLOAD_GGUF_BLOB, { filePath: file.path, digest, ...ollamaAddressOf(provider) }, FILES.STOP_UPLOAD, signal),
+    `Failed to upload ${file.name}`,
+  )
   return digest
 }
 

@@ -66,7 +66,11 @@ export function ollamaServerOf(provider: Pick<LanguageModelProvider, 'metadata'>
     },
 
     /** Runs the server's "create" or "pull", which is done only if its last line says so. */
-    async run(task: 'create' | 'pull', request: object, { signal, onStatus }: { signal?: AbortSignal, onStatus?: (status: OllamaStatus) => void } = {}): Promise<void> {
+    async run(
+      task: 'create' | 'pull',
+      request: object,
+      { signal, onStatus }: { signal?: AbortSignal, onStatus?: (status: OllamaStatus) => void } = {},
+    ): Promise<void> {
       const { body } = await ask(task, { method: 'POST', body: JSON.stringify(request), signal })
       let isDone = false
       for await (const line of linesOf(body!)) {

@@ -20,11 +20,20 @@ export function useRemoteTarget(provider: LanguageModelProvider): { installTarge
 
   async function install(model: ModelToInstall): Promise<void> {
     const { reference, label, projector } = model
-    const ended = globalThis.desktopApi ? await useHubDownloadsStore().download({ reference, label, projector, providerId }) : await pullOllamaModel(model, provider)
-    if (ended.isErr)
+    const ended = globalThis.desktopApi
+      ? await useHubDownloadsStore().download({ reference, label, projector, providerId })
+      : await pullOllamaModel(model, provider)
+    if (ended.isErr) {
       tellError(t(`${TEXTS}.installFailed`, { model: label, reason: translateDesktopError(ended.error.message) }), 8000)
-    else if (ended.value)
-      useAppToast().add({ severity: 'success', summary: t(`${TEXTS}.modelInstalled`), detail: t(`${TEXTS}.installedIn`, { model: label, engine: name }), life: 5000 })
+    }
+    else if (ended.value) {
+      useAppToast().add({
+        severity: 'success',
+        summary: t(`${TEXTS}.modelInstalled`),
+        detail: t(`${TEXTS}.installedIn`, { model: label, engine: name }),
+        life: 5000,
+      })
+    }
   }
 
   return {

@@ -27,10 +27,21 @@ export function serviceMenu(state: EngineState, builds: EngineBuild[], { perform
     { label: t('sharedService.actions.start'), icon: 'tabler:player-play', visible: !isRunning, disabled, command: () => void perform('start') },
     { separator: true },
     ...builds.length
-      ? builds.map(({ id, label, icon }): MenuItem => ({ label: t('sharedService.actions.forceUpdateTo', { service, build: label }), icon, disabled, command: () => void forceUpdate(id) }))
+      ? builds.map(({ id, label, icon }): MenuItem => ({
+          label: t('sharedService.actions.forceUpdateTo', { service, build: label }),
+          icon,
+          disabled,
+          command: () => void forceUpdate(id),
+        }))
       : [{ label: t('sharedService.actions.forceUpdate', { service }), icon: 'tabler:refresh-dot', disabled, command: () => void forceUpdate() }],
     { label: t('sharedService.localArchive.title'), icon: 'tabler:archive', disabled: isBusy(state), command: () => void openArchive() },
     { separator: true },
-    { label: t('dotted', { label: t('sharedService.removal.title', { service }) }), icon: 'tabler:trash', color: 'error', disabled, command: () => void remove() },
+    {
+      label: t('dotted', { label: t('sharedService.removal.title', { service }) }),
+      icon: 'tabler:trash',
+      color: 'error',
+      disabled,
+      command: () => void remove(),
+    },
   ]
 }

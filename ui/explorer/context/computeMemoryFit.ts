@@ -46,7 +46,10 @@ function getConcurrencyFactor({ engine, concurrentUsers, parallelSequences }: Co
 }
 
 /** Keys and values of every token, in every layer. */
-function computeKvCachePerUserGB({ numLayers, numKVHeads, hiddenSize, numAttentionHeads }: ModelSizePreset, { contextLengthOverride, kvCacheDtype }: ContextExplorerState): number {
+function computeKvCachePerUserGB(
+  { numLayers, numKVHeads, hiddenSize, numAttentionHeads }: ModelSizePreset,
+  { contextLengthOverride, kvCacheDtype }: ContextExplorerState,
+): number {
   return 2 * numLayers * numKVHeads * (hiddenSize / numAttentionHeads) * EXPLORER_KV_CACHE_DTYPES[kvCacheDtype] * contextLengthOverride / 1e9
 }
 

@@ -20,7 +20,9 @@ function wholeNumberOf(query: LocationQuery, key: string, min: number, max: numb
 }
 
 /** Takes over what a link names, and leaves alone what it does not name or names wrongly. */
-export function useContextExplorerUrlSync({ state, query, forcedEngine }: { state: ContextExplorerState, query: LocationQuery, forcedEngine?: EngineId }): { hasValidEngineQuery: boolean } {
+export function useContextExplorerUrlSync(
+  { state, query, forcedEngine }: { state: ContextExplorerState, query: LocationQuery, forcedEngine?: EngineId },
+): { hasValidEngineQuery: boolean } {
   const engine = textOf(query, 'engine')
   const hasValidEngineQuery = isEngineId(engine)
   state.engine = forcedEngine ?? (hasValidEngineQuery ? engine : state.engine)

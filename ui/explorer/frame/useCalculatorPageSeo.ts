@@ -50,9 +50,19 @@ export function useCalculatorPageSeo(page: CalculatorPageSeo): void {
   const title = `${page.title} - ${PRODUCT}`
   const { description } = page
 
-  const named = { description, 'robots': 'index, follow', 'twitter:card': 'summary', 'twitter:title': title, 'twitter:description': description, 'twitter:image': image, 'twitter:site': handle, 'twitter:creator': handle }
+  const named = {
+    description,
+    'robots': 'index, follow',
+    'twitter:card': 'summary',
+    'twitter:title': title,
+    'twitter:description': description,
+    'twitter:image': image,
+    'twitter:site': handle,
+    'twitter:creator': handle,
+  }
   const openGraph = { 'og:title': title, 'og:description': description, 'og:url': url, 'og:type': 'website', 'og:image': image }
-  const metaTags = (attribute: string, contents: Record<string, string | undefined>) => Object.entries(contents).flatMap(([name, content]) => content ? [element('meta', { [attribute]: name, content })] : [])
+  const metaTags = (attribute: string, contents: Record<string, string | undefined>) =>
+    Object.entries(contents).flatMap(([name, content]) => content ? [element('meta', { [attribute]: name, content })] : [])
 
   const added = [
     ...metaTags('name', named),

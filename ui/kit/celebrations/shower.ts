@@ -19,12 +19,18 @@ function drop(container: HTMLElement, index: number, color: string): void {
   Object.assign(particle.style, { position: 'absolute', top: '-20px', left: `${between(0, 100)}%`, pointerEvents: 'none', ...shapeStyle(index, color) })
   container.append(particle)
   const duration = between(1000, 1600)
-  particle.animate([{}, { transform: `translate(${between(-25, 25)}px, ${between(150, 250)}px) rotate(${between(0, 360)}deg)` }], { duration, fill: 'forwards' })
+  particle.animate([{}, { transform: `translate(${between(-25, 25)}px, ${between(150, 250)}px) rotate(${between(0, 360)}deg)` }], {
+    duration,
+    fill: 'forwards',
+  })
   setTimeout(() => particle.remove(), duration + 100)
 }
 
 /** Lets paper fall inside an element, in waves. */
-export function showerInto(container: HTMLElement, { colors, particleCount = 25, waves = 2, waveDelay = 200 }: { colors: string[], particleCount?: number, waves?: number, waveDelay?: number }): void {
+export function showerInto(
+  container: HTMLElement,
+  { colors, particleCount = 25, waves = 2, waveDelay = 200 }: { colors: string[], particleCount?: number, waves?: number, waveDelay?: number },
+): void {
   if (isMotionReduced())
     return
   for (let wave = 0; wave < waves; wave++) {

@@ -18,7 +18,10 @@ export interface ShowerOptions { colors?: string[], particleCount?: number, wave
 
 /** The library is loaded with the first celebration. */
 let loading: Promise<CreateTypes> | undefined
-const load = () => loading ??= import('canvas-confetti').then(({ default: { create } }) => create(undefined, { resize: true, useWorker: false, disableForReducedMotion: true }))
+function load() {
+  return loading ??= import('canvas-confetti')
+    .then(({ default: { create } }) => create(undefined, { resize: true, useWorker: false, disableForReducedMotion: true }))
+}
 
 /** Throws confetti once. */
 async function shoot(options: Options): Promise<void> {

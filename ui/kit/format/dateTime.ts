@@ -4,7 +4,9 @@ const TIMESTAMP = /^\d{4}-\d{2}-\d{2}[ T]\d{2}:\d{2}:\d{2}(?:\.\d+)?/
 const two = (value: number): string => String(value).padStart(2, '0')
 
 /** "Jan 5, 03:45 PM" */
-export const formatShortDateTime = (date: Date | string | number): string => formatDate(date, { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
+export function formatShortDateTime(date: Date | string | number): string {
+  return formatDate(date, { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
+}
 
 /** The same instant in local time, as "YYYY-MM-DD HH:MM:SS"; any text that is not a bare UTC timestamp stays. */
 export function convertUtcTimestampToLocal(timestamp: string): string {
@@ -66,7 +68,8 @@ export function formatLongDateTime({ date, locale }: { date: Date, locale?: stri
 export function formatDurationSeconds(seconds: number): string {
   if (!Number.isFinite(seconds) || seconds < 0)
     return ''
-  const inUnit = (value: number, unit: string) => formatNumber(value, { style: 'unit', unit, unitDisplay: 'narrow', useGrouping: false, maximumFractionDigits: 1 })
+  const inUnit = (value: number, unit: string) =>
+    formatNumber(value, { style: 'unit', unit, unitDisplay: 'narrow', useGrouping: false, maximumFractionDigits: 1 })
   return seconds < 1 ? inUnit(Math.round(seconds * 1000), 'millisecond') : inUnit(seconds, 'second')
 }
 

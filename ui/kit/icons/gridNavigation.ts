@@ -1,5 +1,10 @@
 /** The cell that an arrow key leads to; "field" is the search field above the grid, and nothing means another key. */
-export function cellAfterKey({ key, shiftKey = false }: { key: string, shiftKey?: boolean }, index: number, count: number, columns: number): number | 'field' | undefined {
+export function cellAfterKey(
+  { key, shiftKey = false }: { key: string, shiftKey?: boolean },
+  index: number,
+  count: number,
+  columns: number,
+): number | 'field' | undefined {
   switch (key) {
     case 'Tab': {
       const next = index + (shiftKey ? -1 : 1)

@@ -44,7 +44,9 @@ export function installDialogResize(): () => void {
   const options = { capture: true, signal: listening.signal }
   let scanFrame = 0
   let sizeFrame = 0
-  let running: { dialog: HTMLElement, pointerId: number, x: number, y: number, start: DialogSize, next: DialogSize, cursor: string, userSelect: string } | undefined
+  let running:
+    | { dialog: HTMLElement, pointerId: number, x: number, y: number, start: DialogSize, next: DialogSize, cursor: string, userSelect: string }
+    | undefined
 
   function scan(): void {
     scanFrame = 0

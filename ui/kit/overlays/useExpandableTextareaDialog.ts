@@ -11,7 +11,13 @@ interface ExpandableText {
 }
 
 /** One editor serves every text area of the program. */
-const state = reactive({ visible: false, value: '', header: '', onChange: undefined as ExpandableText['onChange'], onSave: undefined as ExpandableText['onSave'] })
+const state = reactive({
+  visible: false,
+  value: '',
+  header: '',
+  onChange: undefined as ExpandableText['onChange'],
+  onSave: undefined as ExpandableText['onSave'],
+})
 
 function open({ value, header = '', onChange, onSave }: ExpandableText): void {
   Object.assign(state, { value, header, onChange, onSave, visible: true })

@@ -58,7 +58,9 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
       onOpenAutoFocus(event: Event) {
         const overlay = event.target as HTMLElement
         event.preventDefault()
-        const field = overlay.querySelector<HTMLElement>('[autofocus], [data-slot="body"] :is(input, textarea, [role="combobox"]):not(:disabled, [type="file"])')
+        const field = overlay.querySelector<HTMLElement>(
+          '[autofocus], [data-slot="body"] :is(input, textarea, [role="combobox"]):not(:disabled, [type="file"])',
+        )
         ;(field ?? overlay).focus()
       },
       onCloseAutoFocus(event: Event) {

@@ -12,7 +12,14 @@ const STEP = 8
 const TITLE_BAR = 40
 
 /** The messages of chats. */
-const findTexts = () => [...document.querySelectorAll('article')].map(element => element.getBoundingClientRect()).map(({ left, right, top, bottom }) => ({ left, right, top: Math.max(top, TITLE_BAR), bottom }))
+function findTexts() {
+  return [...document.querySelectorAll('article')].map(element => element.getBoundingClientRect()).map(({ left, right, top, bottom }) => ({
+    left,
+    right,
+    top: Math.max(top, TITLE_BAR),
+    bottom,
+  }))
+}
 
 /** Lets messages appear in the middle, as high up as they cover no control and, where there is room, no reply. They are placed before they are drawn, so their size is estimated. */
 export function useToastPlace({ toasts }: Pick<ReturnType<typeof useToast>, 'toasts'>): void {

@@ -23,7 +23,9 @@ interface FolderTreeOptions<Node extends FolderTreeNode> {
 /** What a `StudioTree` needs whose folders lie in no other one: which are open, what is selected, and moving items by dragging them. */
 export function useFolderTree<Node extends FolderTreeNode>({ nodes, isSearching, currentKey, folders, updateFolder, moveItems }: FolderTreeOptions<Node>) {
   const storedExpanded = ref<TreeFlags>({})
-  watch(folders, known => storedExpanded.value = { ...Object.fromEntries(known.map(({ id, isExpanded }) => [id, isExpanded])), ...storedExpanded.value }, { immediate: true })
+  watch(folders, known => storedExpanded.value = { ...Object.fromEntries(known.map(({ id, isExpanded }) => [id, isExpanded])), ...storedExpanded.value }, {
+    immediate: true,
+  })
   const { setFolderExpanded, toggleFolderExpanded, toggleAllItem } = useTreeFolderExpansion({
     expandedKeys: storedExpanded,
     folderIds: () => folders().map(({ id }) => id),
@@ -31,7 +33,9 @@ export function useFolderTree<Node extends FolderTreeNode>({ nodes, isSearching,
   })
 
   /** The id of the folder that a key belongs to, whether it is the folder's own or that of an item in it. */
-  const folderIds = computed(() => new Map(nodes().flatMap(({ key, children = [] }) => [key, ...children.map(child => String(child.key))].map(held => [held, key]))))
+  const folderIds = computed(() =>
+    new Map(nodes().flatMap(({ key, children = [] }) => [key, ...children.map(child => String(child.key))].map(held => [held, key]))),
+  )
   const folderIdOf = ({ key }: Node) => folderIds.value.get(key)
 
   const chosenKeys = useTreeSelection(currentKey)

@@ -163,5 +163,14 @@ export function useTreeDragAndDrop<Node extends TreeNode>({
     drop: (event: DragEvent) => handleDrop(event, target),
   })
 
-  return { dragState: state as Readonly<DragState<Node>>, isDropAllowed, listenersOf, handleDragStart, handleDragEnd, handleDragOver, handleDragLeave, handleDrop }
+  return {
+    dragState: state as Readonly<DragState<Node>>,
+    isDropAllowed,
+    listenersOf,
+    handleDragStart,
+    handleDragEnd,
+    handleDragOver,
+    handleDragLeave,
+    handleDrop,
+  }
 }

@@ -6,7 +6,12 @@ const OVERSCAN = 8
 const REST = 100
 
 /** The rows of a scrolled list that are in view, with some to spare. All rows have one height; above some there may be a gap. */
-export function useVirtualRows<Row>(container: Ref<HTMLElement | null>, rows: Ref<Row[]>, rowHeight: MaybeRef<number>, gapAbove: (row: Row, index: number) => number = () => 0) {
+export function useVirtualRows<Row>(
+  container: Ref<HTMLElement | null>,
+  rows: Ref<Row[]>,
+  rowHeight: MaybeRef<number>,
+  gapAbove: (row: Row, index: number) => number = () => 0,
+) {
   const scrollTop = ref(0)
   const { height } = useElementSize(container)
   useEventListener(container, 'scroll', readPosition, { passive: true })

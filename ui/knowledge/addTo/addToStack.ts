@@ -24,12 +24,26 @@ async function addTo(item: string, add: (knowledgeStackId: string) => Promise<Re
 }
 
 /** Lets the user bring a conversation into a stack of their choice. */
-export function addConversationToStack({ id: conversationId, title, projectId, lastActivityAt }: Pick<ConversationTextRow, 'id' | 'title' | 'projectId'> & Partial<Pick<ConversationTextRow, 'lastActivityAt'>>): Promise<void> {
+export function addConversationToStack(
+  { id: conversationId, title, projectId, lastActivityAt }:
+    & Pick<ConversationTextRow, 'id' | 'title' | 'projectId'>
+    & Partial<Pick<ConversationTextRow, 'lastActivityAt'>>,
+): Promise<void> {
   const name = title || t('conversation.title')
-  return addTo(name, knowledgeStackId => useKnowledgeStackV2Store().addConversationsToStack({ knowledgeStackId, conversations: [{ ...fresh(), conversationId, title: name, projectId, lastActivityAt }] }))
+  return addTo(
+    name,
+    knowledgeStackId =>
+      useKnowledgeStackV2Store().addConversationsToStack({
+        knowledgeStackId,
+        conversations: [{ ...fresh(), conversationId, title: name, projectId, lastActivityAt }],
+      }),
+  )
 }
 
 /** The same for a project with all its conversations. */
 export function addProjectToStack({ id: projectId, name }: Pick<ConversationTextProjectRow, 'id' | 'name'>): Promise<void> {
-  return addTo(name, knowledgeStackId => useKnowledgeStackV2Store().addConversationProjectToStack({ knowledgeStackId, project: { ...fresh(), projectId, name } }))
+  return addTo(
+    name,
+    knowledgeStackId => useKnowledgeStackV2Store().addConversationProjectToStack({ knowledgeStackId, project: { ...fresh(), projectId, name } }),
+  )
 }

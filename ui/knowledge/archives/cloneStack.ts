@@ -24,8 +24,23 @@ interface Copied extends KnowledgeStackItem { storagePath?: string, path?: strin
 /** The extras of a copy: those of its original, without anything about runs. The copy of a stack at rest is at rest, too. */
 function extrasOfClone(stack: KnowledgeStackRow): Record<string, unknown> {
   const { id, title, createdAt, updatedAt, extras } = stack
-  const { classicStoreId, processingError, composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, ks2ComposeResume, ks2ComposePauseReason, ...kept } = extras ?? {}
-  const ks2 = { ...kept.ks2 as object, vectorStore: 'sqlite-vec', pinnedAt: null, archivedAt: null, cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() } }
+  const {
+    classicStoreId,
+    processingError,
+    composeStatsInvalid,
+    composeStatsInvalidatedAt,
+    composeStatsInvalidatedReason,
+    ks2ComposeResume,
+    ks2ComposePauseReason,
+    ...kept
+  } = extras ?? {}
+  const ks2 = {
+    ...kept.ks2 as object,
+    vectorStore: 'sqlite-vec',
+    pinnedAt: null,
+    archivedAt: null,
+    cloneFrom: { id, title, createdAt, updatedAt, clonedAt: new Date().toISOString() },
+  }
   return { ...isAtRest(stack) ? withUsersPause(kept, { isAtRest: true }) : kept, ks2 }
 }
 
@@ -44,7 +59,13 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
       const itemId = newIds.get(item.id) ?? generateId()
       const own = { ...copyRecord(item)!, id: itemId, opfsPath: isClassic ? item.opfsPath : undefined }
       if (item.storagePath) {
-        const copied = await requireDesktopApi().sendAndReceive('knowledgeStackV2:copyCachedFile', { knowledgeStackId: id, workspaceSlug, fileId: itemId, fileName: nameOfItem(item), sourcePath: item.storagePath })
+        const copied = await requireDesktopApi().sendAndReceive('knowledgeStackV2:copyCachedFile', {
+          knowledgeStackId: id,
+          workspaceSlug,
+          fileId: itemId,
+          fileName: nameOfItem(item),
+          sourcePath: item.storagePath,
+        })
         own.storagePath = copied.error ? undefined : copied.storagePath
       }
       return copy ? own : queueForNewStore(own, 'pending')
@@ -72,11 +93,17 @@ export function cloneStack(sourceId: string, { title, withChunks }: { title: str
       await askStore('updateDocumentItemIds', { knowledgeStackId: id, itemMappings })
       const renamed = new Map(itemMappings.map(({ oldItemId, newItemId }) => [oldItemId, newItemId]))
       // The manifests of folders and projects tell what of them is composed.
-      const owners = [...(source.folders ?? []).map(({ id: ownerId, path }) => ({ ownerId, path })), ...(source.conversationProjects ?? []).map(({ id: ownerId, projectId: path }) => ({ ownerId, path }))]
+      const owners = [
+        ...(source.folders ?? []).map(({ id: ownerId, path }) => ({ ownerId, path })),
+        ...(source.conversationProjects ?? []).map(({ id: ownerId, projectId: path }) => ({ ownerId, path })),
+      ]
       for (const { ownerId, path } of owners) {
         const manifest = await readFolderManifest({ workspaceSlug, knowledgeStackId: sourceId, folderId: ownerId }, path)
         const entries = Object.entries(manifest.completed).map(([member, entry]) => [member, { ...entry, itemId: renamed.get(entry.itemId) ?? entry.itemId }])
-        await writeFolderManifest({ workspaceSlug, knowledgeStackId: id, folderId: newIds.get(ownerId)! }, { ...manifest, completed: Object.fromEntries(entries) })
+        await writeFolderManifest(
+          { workspaceSlug, knowledgeStackId: id, folderId: newIds.get(ownerId)! },
+          { ...manifest, completed: Object.fromEntries(entries) },
+        )
       }
     }
 

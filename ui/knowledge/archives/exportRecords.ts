@@ -65,14 +65,24 @@ function toExportRecord(stack: KnowledgeStackRow): KnowledgeStackExportRecord {
 
 function facts(stacks: KnowledgeStackRow[], workspaceSlug: string) {
   const isCurrent = stacks.some(hasMarker)
-  return { version: isCurrent ? VERSION : CLASSIC_VERSION, exportDate: new Date().toISOString(), vornVersion: appVersion, knowledgeStackVersion: isCurrent ? 2 : 1, workspaceSlug }
+  return {
+    version: isCurrent ? VERSION : CLASSIC_VERSION,
+    exportDate: new Date().toISOString(),
+    vornVersion: appVersion,
+    knowledgeStackVersion: isCurrent ? 2 : 1,
+    workspaceSlug,
+  }
 }
 
 export function stackMetadata(stack: KnowledgeStackRow, workspaceSlug: string): KnowledgeStackExportMetadata {
   return { ...facts([stack], workspaceSlug), exportType: 'single', data: { knowledgeStack: toExportRecord(stack) } }
 }
 
-export function folderMetadata({ id, name, folderParentId, createdAt }: KnowledgeStackFolderRow, stacks: KnowledgeStackRow[], workspaceSlug: string): KnowledgeStackExportMetadata {
+export function folderMetadata(
+  { id, name, folderParentId, createdAt }: KnowledgeStackFolderRow,
+  stacks: KnowledgeStackRow[],
+  workspaceSlug: string,
+): KnowledgeStackExportMetadata {
   const info = { id, name, ...folderParentId && { parentId: folderParentId }, ...createdAt && { createdAt: withZone(createdAt) } }
   return { ...facts(stacks, workspaceSlug), exportType: 'folder', data: { folder: { info, knowledgeStacks: stacks.map(toExportRecord), subfolders: [] } } }
 }

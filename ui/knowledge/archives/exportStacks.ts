@@ -15,7 +15,11 @@ import { fetchKnowledgeStackById, fetchKnowledgeStackFolders, fetchKnowledgeStac
 import { listen } from '../sources/stackFiles.ts'
 import { archiveName, folderMetadata, stackMetadata } from './exportRecords.ts'
 
-async function writeArchive(name: string, defaultFileName: string, describe: (workspaceSlug: string) => Promise<KnowledgeStackExportMetadata>): Promise<boolean> {
+async function writeArchive(
+  name: string,
+  defaultFileName: string,
+  describe: (workspaceSlug: string) => Promise<KnowledgeStackExportMetadata>,
+): Promise<boolean> {
   const desktop = requireDesktopApi()
   const showDialog = async () => [await desktop.sendAndReceive('knowledgeStackV2:selectExportPath', { defaultFileName })].flatMap(path => path ?? [])
   const [outputPath] = await choosePaths('new', t('knowledgeStack.export.stack'), showDialog, defaultFileName)
@@ -23,10 +27,17 @@ async function writeArchive(name: string, defaultFileName: string, describe: (wo
     return false
   const exported = await Result.from(() => runJob({ name: t('knowledgeStack.export.job', { name }) }, async ({ signal, report }) => {
     const exportId = generateId()
-    const stop = listen('knowledgeStackV2:exportProgress', progress => progress.exportId === exportId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }))
+    const stop = listen(
+      'knowledgeStackV2:exportProgress',
+      progress => progress.exportId === exportId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }),
+    )
     signal.addEventListener('abort', () => desktop.send('knowledgeStackV2:cancelExport', { exportId }))
     try {
-      const answer = await desktop.sendAndReceive('knowledgeStackV2:export', { metadata: await describe(useWorkspacesStore().activeWorkspace!.slug), outputPath, exportId })
+      const answer = await desktop.sendAndReceive('knowledgeStackV2:export', {
+        metadata: await describe(useWorkspacesStore().activeWorkspace!.slug),
+        outputPath,
+        exportId,
+      })
       if (!answer.success)
         throw new Error(answer.error || 'Export failed')
     }
@@ -57,7 +68,9 @@ export async function describeFolder(folder: KnowledgeStackFolderRow, slug: stri
 }
 
 /** Writes a stack with all that was composed from it into an archive that the user names. */
-export const exportStack = ({ id, title }: KnowledgeStackRow): Promise<boolean> => writeArchive(title, archiveName(title, 'knowledge-stack'), slug => describeStack(id, slug))
+export function exportStack({ id, title }: KnowledgeStackRow): Promise<boolean> {
+  return writeArchive(title, archiveName(title, 'knowledge-stack'), slug => describeStack(id, slug))
+}
 
 /** All composed stacks of a folder in one archive. */
 export async function exportFolder(folder: KnowledgeStackFolderRow): Promise<void> {

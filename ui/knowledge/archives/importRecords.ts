@@ -28,7 +28,9 @@ function problemOf(metadata: unknown): string | undefined {
     return 'Import metadata.data.folder is required for folder exports'
   if (!Array.isArray(folder.knowledgeStacks))
     return 'Import metadata.data.folder.knowledgeStacks must be an array'
-  return folder.knowledgeStacks.every(stack => isRecord(stack) && isName(stack.name)) ? undefined : 'Each folder knowledge stack must be an object with a non-empty name'
+  return folder.knowledgeStacks.every(stack => isRecord(stack) && isName(stack.name))
+    ? undefined
+    : 'Each folder knowledge stack must be an object with a non-empty name'
 }
 
 /** The stacks of an archive, whoever has made it, and the folder that they lay in. */
@@ -38,14 +40,19 @@ export function readArchive(metadata: KnowledgeStackExportMetadata): { records: 
     throw new Error(`Invalid import metadata: ${problem}`)
   if (![1, 2].includes(Number(metadata.version.split('.')[0])))
     throw new Error(`Incompatible export version: ${metadata.version}`)
-  return metadata.exportType === 'single' ? { records: [metadata.data.knowledgeStack] } : { records: metadata.data.folder.knowledgeStacks, folderName: metadata.data.folder.info?.name?.trim() || undefined }
+  return metadata.exportType === 'single'
+    ? { records: [metadata.data.knowledgeStack] }
+    : { records: metadata.data.folder.knowledgeStacks, folderName: metadata.data.folder.info?.name?.trim() || undefined }
 }
 
 type EmbeddingModel = NonNullable<KnowledgeStackComposeSettings['embeddingModel']>
 export interface KnownProvider { id: string, models: { id: string }[] }
 
 /** Another installation names its providers otherwise: the model is looked for with all of them. */
-export function findEmbeddingModel(model: EmbeddingModel | undefined, providers: readonly KnownProvider[]): { model?: EmbeddingModel, status?: string, details?: string } {
+export function findEmbeddingModel(
+  model: EmbeddingModel | undefined,
+  providers: readonly KnownProvider[],
+): { model?: EmbeddingModel, status?: string, details?: string } {
   if (!model?.id || !model.providerId)
     return { model, status: 'bothNotFound', details: 'No embedding model configured' }
   const { id, providerId } = model
@@ -61,16 +68,25 @@ export function findEmbeddingModel(model: EmbeddingModel | undefined, providers:
     : { model, status: 'bothNotFound', details: `Model ${id} and provider ${providerId} not found` }
 }
 
-type Lists = Partial<Pick<KnowledgeStackRow, 'files' | 'folders' | 'notes' | 'youTubeLinks' | 'webLinks' | 'conversations' | 'conversationProjects' | 'obsidianVaults'>>
+type Lists = Partial<
+  Pick<KnowledgeStackRow, 'files' | 'folders' | 'notes' | 'youTubeLinks' | 'webLinks' | 'conversations' | 'conversationProjects' | 'obsidianVaults'>
+>
 
 /** A stack's row as an archive brings it. Its sources lie elsewhere, so they are locked: what was composed from them stays. */
-export function toStackRow(record: KnowledgeStackExportRecord, { folderId, workspaceSlug, providers, source = 'custom' }: { folderId: string, workspaceSlug: string, providers: readonly KnownProvider[], source?: string }) {
-  const { exportId, name, description, status, composeSettings, querySettings, composeStats, extras } = record as KnowledgeStackExportRecord & Partial<KnowledgeStackRow> & { description?: string }
+export function toStackRow(
+  record: KnowledgeStackExportRecord,
+  { folderId, workspaceSlug, providers, source = 'custom' }: { folderId: string, workspaceSlug: string, providers: readonly KnownProvider[], source?: string },
+) {
+  const { exportId, name, description, status, composeSettings, querySettings, composeStats, extras } = record as
+    & KnowledgeStackExportRecord
+    & Partial<KnowledgeStackRow>
+    & { description?: string }
   const lists = record as Lists
   const vectorInfo = record.vectorInfo as KnowledgeStackVectorInfo | undefined
   // The stack's store was put into place under the same id.
   const id = exportId ?? record.id
-  const locked = <T extends object>(items: T[] | null | undefined) => (Array.isArray(items) ? items : []).map(item => ({ ...item, processingStatus: 'lockedPermanent' }) as unknown as KnowledgeStackItem)
+  const locked = <T extends object>(items: T[] | null | undefined) =>
+    (Array.isArray(items) ? items : []).map(item => ({ ...item, processingStatus: 'lockedPermanent' }) as unknown as KnowledgeStackItem)
   const protectedLists = {
     files: locked(lists.files?.map(withoutPlace)),
     folders: locked(lists.folders?.map(asImportedFolder)),
@@ -82,7 +98,8 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
   const found = findEmbeddingModel(composeSettings?.embeddingModel, providers)
   const isClassic = record.vectorStore === 'pglite'
   // Removes the marks of pinned and archived stacks, which were set elsewhere.
-  const marker = (!isClassic || isRecord(extras?.ks2)) && { ...withKnowledgeStackV2Marker(extras ?? null).ks2 as object, vectorStore: isClassic ? 'pglite' : 'sqlite-vec', pinnedAt: null, archivedAt: null }
+  const marker = (!isClassic || isRecord(extras?.ks2))
+    && { ...withKnowledgeStackV2Marker(extras ?? null).ks2 as object, vectorStore: isClassic ? 'pglite' : 'sqlite-vec', pinnedAt: null, archivedAt: null }
   const isRemapped = found.status === 'providerRemapped' && vectorInfo?.embeddingProviderId === composeSettings?.embeddingModel?.providerId
   return {
     id,
@@ -98,7 +115,12 @@ export function toStackRow(record: KnowledgeStackExportRecord, { folderId, works
     composeSettings: { ...composeSettings ?? defaultComposeSettings, embeddingModel: found.model },
     querySettings: querySettings ?? {},
     composeStats,
-    vectorInfo: vectorInfo && { ...vectorInfo, path: isClassic ? `data.vectors/${id}` : `data.ks/dbs/${workspaceSlug}/${id}.db`, ...isRemapped && { embeddingProviderId: found.model!.providerId } },
+    vectorInfo: vectorInfo
+      && {
+        ...vectorInfo,
+        path: isClassic ? `data.vectors/${id}` : `data.ks/dbs/${workspaceSlug}/${id}.db`,
+        ...isRemapped && { embeddingProviderId: found.model!.providerId },
+      },
     extras: {
       ...extras,
       pinnedAt: undefined,

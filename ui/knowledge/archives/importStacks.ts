@@ -19,7 +19,10 @@ export function importArchive(filePath: string, place: StacksPlace = {}): Promis
   return runJob({ name: t('knowledgeStack.import.job', { name: filePath.split(/[\\/]/).at(-1) }) }, async ({ signal, report }) => {
     const importId = generateId()
     const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
-    const stop = listen('knowledgeStackV2:importProgress', progress => progress.importId === importId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }))
+    const stop = listen(
+      'knowledgeStackV2:importProgress',
+      progress => progress.importId === importId && progress.overallProgress !== undefined && report({ progress: progress.overallProgress / 100 }),
+    )
     signal.addEventListener('abort', () => desktop.send('knowledgeStackV2:cancelImport', { importId }))
     try {
       const knownStackIds = new Set((await fetchKnowledgeStacks()).map(({ id }) => id))
@@ -45,16 +48,27 @@ export async function importArchiveFrom(url: string): Promise<ImportOutcome> {
 
 export function feedbackOf({ imported, skipped, failed }: ImportOutcome): Pick<ToastMessage, 'severity' | 'detail'> {
   const count = (key: string, number: number) => number > 0 ? [t(`knowledgeStack.import.feedback.${key}`, {}, number)] : []
-  if (imported === 0 && failed.length === 0 && skipped.length > 0)
-    return { severity: 'warn', detail: skipped.length === 1 ? t('knowledgeStack.import.feedback.alreadyExistsSkipped', { itemName: skipped[0] }) : t('knowledgeStack.import.feedback.allSkipped', {}, skipped.length) }
-  const detail = formatNotes([...count('successImported', imported), ...count('summarySkippedDuplicates', skipped.length), ...count('summaryFailed', failed.length)])
+  if (imported === 0 && failed.length === 0 && skipped.length > 0) {
+    return {
+      severity: 'warn',
+      detail: skipped.length === 1
+        ? t('knowledgeStack.import.feedback.alreadyExistsSkipped', { itemName: skipped[0] })
+        : t('knowledgeStack.import.feedback.allSkipped', {}, skipped.length),
+    }
+  }
+  const detail = formatNotes([
+    ...count('successImported', imported),
+    ...count('summarySkippedDuplicates', skipped.length),
+    ...count('summaryFailed', failed.length),
+  ])
   return { severity: failed.length === 0 ? 'success' : imported > 0 ? 'warn' : 'error', detail }
 }
 
 /** Brings the stacks of archives, which the user chooses, into a folder, one archive after the other. */
 export async function importStacks(folderId?: string): Promise<void> {
   const filters = [{ name: 'Vorn Knowledge Stack Export', extensions: ['vornks'] }, { name: 'All Files', extensions: ['*'] }]
-  const showDialog = async () => (await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties: ['openFile', 'multiSelections'], filters })).filePaths
+  const showDialog = async () =>
+    (await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties: ['openFile', 'multiSelections'], filters })).filePaths
   const outcomes: ImportOutcome[] = []
   for (const filePath of await choosePaths('files', t('knowledgeStack.import.label'), showDialog)) {
     const outcome = await Result.from(() => importArchive(filePath, { folderId }))
@@ -66,6 +80,10 @@ export async function importStacks(folderId?: string): Promise<void> {
   }
   if (outcomes.length === 0)
     return
-  const outcome = { imported: outcomes.reduce((sum, { imported }) => sum + imported, 0), skipped: outcomes.flatMap(({ skipped }) => skipped), failed: outcomes.flatMap(({ failed }) => failed) }
+  const outcome = {
+    imported: outcomes.reduce((sum, { imported }) => sum + imported, 0),
+    skipped: outcomes.flatMap(({ skipped }) => skipped),
+    failed: outcomes.flatMap(({ failed }) => failed),
+  }
   useAppToast().add({ ...feedbackOf(outcome), summary: t('knowledgeStack.import.done'), life: 5000 })
 }

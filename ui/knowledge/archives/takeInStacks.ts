@@ -23,12 +23,18 @@ export interface StacksPlace {
 async function folderFor(folderId: string | undefined, folderName?: string): Promise<string> {
   if (!folderName || (folderId && folderId !== DEFAULT_ORPHANAGE_FOLDER_ID))
     return resolveStackFolder(folderId)
-  const like = (await fetchKnowledgeStackFolders()).find(({ name, folderParentId }) => !folderParentId && name.trim().toLowerCase() === folderName.toLowerCase())
+  const like = (await fetchKnowledgeStackFolders()).find(({ name, folderParentId }) =>
+    !folderParentId && name.trim().toLowerCase() === folderName.toLowerCase(),
+  )
   return (like ?? await insertKnowledgeStackFolder({ name: folderName, isExpanded: true })).id
 }
 
 /** Makes the rows of stacks whose stores the desktop process has put into place; those that the workspace had before are passed over. */
-export async function takeInStacks(metadata: KnowledgeStackExportMetadata, knownStackIds: ReadonlySet<string>, { folderId, source }: StacksPlace): Promise<ImportOutcome> {
+export async function takeInStacks(
+  metadata: KnowledgeStackExportMetadata,
+  knownStackIds: ReadonlySet<string>,
+  { folderId, source }: StacksPlace,
+): Promise<ImportOutcome> {
   const { records, folderName } = readArchive(withShowableTexts(metadata))
   const isKnown = ({ exportId, id }: typeof records[number]) => knownStackIds.has(exportId ?? id)
   const added = records.filter(record => !isKnown(record))
@@ -36,7 +42,12 @@ export async function takeInStacks(metadata: KnowledgeStackExportMetadata, known
   if (added.length) {
     const registry = useLanguageModelsRegistryStore()
     await registry.ensureInferenceProvidersReady()
-    const place = { source, workspaceSlug: useWorkspacesStore().activeWorkspace!.slug, folderId: await folderFor(folderId, folderName), providers: registry.availableLanguageModelInferenceProviders }
+    const place = {
+      source,
+      workspaceSlug: useWorkspacesStore().activeWorkspace!.slug,
+      folderId: await folderFor(folderId, folderName),
+      providers: registry.availableLanguageModelInferenceProviders,
+    }
     for (const record of added) {
       const written = await Result.from(() => getWorkspaceDb().insert(schemaKnowledgeStacks).values(toStackRow(record, place)))
       if (written.isOk)

@@ -33,7 +33,8 @@ export async function hasCopy(item: KnowledgeStackItem): Promise<boolean> {
 /** Whether a source that was read anew each time is no more. One whose whole folder is gone lies on a disk that is away. */
 async function isSourceGone({ path }: Copied): Promise<boolean> {
   const desktop = requireDesktopApi()
-  return path !== undefined && (await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', path)).error === 'FILE_NOT_FOUND' && desktop.isDirectory(path.replace(/[\\/][^\\/]*$/, '') || '/')
+  return path !== undefined && (await desktop.sendAndReceive('knowledgeStackV2:fetchFileInfo', path)).error === 'FILE_NOT_FOUND'
+    && desktop.isDirectory(path.replace(/[\\/][^\\/]*$/, '') || '/')
 }
 
 /** Copies such copies to where composing reads them, and notes that in the stack. A source whose copy is missing is read itself. */

@@ -22,7 +22,10 @@ export async function endMigration(stack: KnowledgeStackRow): Promise<KnowledgeS
     if (!isComposed(current))
       return {}
     const { classicStoreId, ...extras } = current.extras ?? {}
-    return { ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => 'opfsPath' in item ? { ...item, opfsPath: undefined } : item)])), extras }
+    return {
+      ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => 'opfsPath' in item ? { ...item, opfsPath: undefined } : item)])),
+      extras,
+    }
   })
   if (settled && !keepsClassicStore(settled))
     await forgetClassicStore(stack)

@@ -9,6 +9,8 @@ import { deleteCopies } from './classicCopies.ts'
 export async function forgetClassicStore(stack: KnowledgeStackRow): Promise<void> {
   if (!hasClassicStore(stack) && !keepsClassicStore(stack))
     return
-  await requireDesktopApi().sendAndReceive('knowledgeStack:deletePgliteDatabase', { knowledgeStackId: stack.id }).catch(error => logWarn('[ks2] delete classic store failed', error))
+  await requireDesktopApi()
+    .sendAndReceive('knowledgeStack:deletePgliteDatabase', { knowledgeStackId: stack.id })
+    .catch(error => logWarn('[ks2] delete classic store failed', error))
   await deleteCopies(itemsOf(stack))
 }

@@ -17,17 +17,27 @@ export async function migrateStack(id: string): Promise<KnowledgeStackRow> {
     throw new Error(t('knowledgeStack.migrate.blocked'))
   await takeOverCopies(stack, itemsOf(stack))
   const now = new Date().toISOString()
-  return stillThere(await changeKnowledgeStack(id, current => ({
-    ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => queueForNewStore(item, 'needsReprocessing'))])),
-    status: 'needsReprocessing',
-    vectorInfo: null,
-    extras: {
-      ...current.extras,
-      ks2: { pinnedAt: current.extras?.pinnedAt, archivedAt: current.extras?.archivedAt, ...current.extras?.ks2 as object, version: 2, upgradedAt: now, upgradedBy: 'upgrade', vectorStore: 'sqlite-vec' },
-      classicStoreId: id,
-      composeStatsInvalid: true,
-      composeStatsInvalidatedAt: now,
-      composeStatsInvalidatedReason: 'Upgraded to v2',
-    },
-  })))
+  return stillThere(
+    await changeKnowledgeStack(id, current => ({
+      ...Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => queueForNewStore(item, 'needsReprocessing'))])),
+      status: 'needsReprocessing',
+      vectorInfo: null,
+      extras: {
+        ...current.extras,
+        ks2: {
+          pinnedAt: current.extras?.pinnedAt,
+          archivedAt: current.extras?.archivedAt,
+          ...current.extras?.ks2 as object,
+          version: 2,
+          upgradedAt: now,
+          upgradedBy: 'upgrade',
+          vectorStore: 'sqlite-vec',
+        },
+        classicStoreId: id,
+        composeStatsInvalid: true,
+        composeStatsInvalidatedAt: now,
+        composeStatsInvalidatedReason: 'Upgraded to v2',
+      },
+    })),
+  )
 }

@@ -31,7 +31,16 @@ export function withCurrent(choices: NumberChoice[], value: number): NumberChoic
 }
 
 export const chunkCountChoices = (): NumberChoice[] => plain(numberOfChunks)
-export const documentCountChoices = (): NumberChoice[] => plain(fullContentContextLimit).map(choice => choice.value === 0 ? { ...choice, label: t('knowledgeStack.querySettings.noDocuments') } : choice)
-export const thresholdChoices = (): NumberChoice[] => Object.entries(similarityThreshold).map(([level, value]) => ({ label: formatNotes([t(`knowledgeStack.querySettings.similarityThreshold.${level}`), formatNumber(value)]), value }))
-export const searchTypeChoices = () => (['hybrid', 'semantic', 'keyword'] as const).map(value => ({ label: t(`knowledgeStack.querySettings.searchTypes.${value}`), value }))
+export function documentCountChoices(): NumberChoice[] {
+  return plain(fullContentContextLimit).map(choice => choice.value === 0 ? { ...choice, label: t('knowledgeStack.querySettings.noDocuments') } : choice)
+}
+export function thresholdChoices(): NumberChoice[] {
+  return Object.entries(similarityThreshold).map(([level, value]) => ({
+    label: formatNotes([t(`knowledgeStack.querySettings.similarityThreshold.${level}`), formatNumber(value)]),
+    value,
+  }))
+}
+export function searchTypeChoices() {
+  return (['hybrid', 'semantic', 'keyword'] as const).map(value => ({ label: t(`knowledgeStack.querySettings.searchTypes.${value}`), value }))
+}
 export const retrievalModeChoices = () => (['push', 'mcp_server'] as const).map(value => ({ label: t(`knowledgeStack.querySettings.modes.${value}`), value }))

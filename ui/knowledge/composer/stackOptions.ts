@@ -24,13 +24,20 @@ function obstacleOf(stack: KnowledgeStackRow): string | undefined {
 }
 
 /** What one should know of a stack before one relies on it. */
-export const remarkOn = (stack: KnowledgeStackRow): string | undefined => obstacleOf(stack) ?? (isLeftHalfway(stack) ? t('knowledgeStack.addon.onlyHalf') : undefined)
+export function remarkOn(stack: KnowledgeStackRow): string | undefined {
+  return obstacleOf(stack) ?? (isLeftHalfway(stack) ? t('knowledgeStack.addon.onlyHalf') : undefined)
+}
 
 /** The stacks to pick from: first those that were changed last, then all others by title. Chosen stacks can always be removed again. */
 export function toPickerItems(stacks: readonly KnowledgeStackRow[], chosenIds: readonly string[]): PickerItem[] {
   const recent = new Set(stacks.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? '')).slice(0, RECENT))
   const others = stacks.filter(stack => !recent.has(stack)).toSorted((a, b) => compareTexts(a.title, b.title))
-  const toItem = (stack: KnowledgeStackRow, group: string): PickerItem => ({ id: stack.id, name: stack.title, group, obstacle: chosenIds.includes(stack.id) ? undefined : obstacleOf(stack) })
+  const toItem = (stack: KnowledgeStackRow, group: string): PickerItem => ({
+    id: stack.id,
+    name: stack.title,
+    group,
+    obstacle: chosenIds.includes(stack.id) ? undefined : obstacleOf(stack),
+  })
   return [
     ...[...recent].map(stack => toItem(stack, t('knowledgeStack.addon.recent'))),
     ...others.map(stack => toItem(stack, t('knowledgeStack.addon.others'))),

@@ -65,8 +65,18 @@ export function chunkByWindow(text: string, size: number, overlap = 0): TextChun
     const overlapBefore = lastEnd - startIndex
     const overlapAfter = endIndex < text.length ? endIndex - next : 0
     const chunkText = text.slice(startIndex, endIndex)
-    if (chunkText.trim())
-      chunks.push({ chunkText, chunkOrder, startIndex, endIndex, originalStartIndex: startIndex + overlapBefore, originalEndIndex: endIndex - overlapAfter, overlapBefore, overlapAfter })
+    if (chunkText.trim()) {
+      chunks.push({
+        chunkText,
+        chunkOrder,
+        startIndex,
+        endIndex,
+        originalStartIndex: startIndex + overlapBefore,
+        originalEndIndex: endIndex - overlapAfter,
+        overlapBefore,
+        overlapAfter,
+      })
+    }
     startIndex = next
     lastEnd = endIndex
   }
@@ -124,7 +134,16 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
   function emit(text: string, startIndex: number, overlapAfter = 0): TextChunk {
     const overlapBefore = Math.max(0, lastEnd - startIndex)
     const endIndex = lastEnd = startIndex + text.length
-    return { chunkText: text, chunkOrder: count++, startIndex, endIndex, originalStartIndex: startIndex + overlapBefore, originalEndIndex: Math.max(endIndex - overlapAfter, startIndex), overlapBefore, overlapAfter }
+    return {
+      chunkText: text,
+      chunkOrder: count++,
+      startIndex,
+      endIndex,
+      originalStartIndex: startIndex + overlapBefore,
+      originalEndIndex: Math.max(endIndex - overlapAfter, startIndex),
+      overlapBefore,
+      overlapAfter,
+    }
   }
   function drop(length: number): void {
     buffer = buffer.slice(length)

@@ -55,7 +55,11 @@ interface ChunkWriterOptions extends ItemComposeOptions {
 }
 
 /** Stores the chunks of a source with their vectors, a batch at a time. */
-export async function createChunkWriter(run: ComposeRun, item: ComposeItem, { timings, firstOrder, onPageStored, lastCompletedPage, earlierId = item.id }: ChunkWriterOptions) {
+export async function createChunkWriter(
+  run: ComposeRun,
+  item: ComposeItem,
+  { timings, firstOrder, onPageStored, lastCompletedPage, earlierId = item.id }: ChunkWriterOptions,
+) {
   const { knowledgeStackId, signal } = run
   const model = run.settings.embeddingModel as EmbeddingModelReference
   const known = await findKnownVectors(run, earlierId)

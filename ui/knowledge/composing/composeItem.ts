@@ -65,7 +65,13 @@ export async function deleteItemChunks(knowledgeStackId: string, itemIds: string
 }
 
 /** Reads one source and cuts it into chunks. */
-async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingMethod, chunkSize: number, options: ItemComposeOptions): Promise<ComposeTimings> {
+async function composeOnce(
+  run: ComposeRun,
+  item: ComposeItem,
+  method: ChunkingMethod,
+  chunkSize: number,
+  options: ItemComposeOptions,
+): Promise<ComposeTimings> {
   const { knowledgeStackId, signal, settings, advanced } = run
   const { onProgress, onPageStored, lastCompletedPage = 0 } = options
   // A larger overlap would make a chunk, and a paid vector, for almost every letter.
@@ -138,10 +144,21 @@ async function composeOnce(run: ComposeRun, item: ComposeItem, method: ChunkingM
   }
   signal.throwIfAborted()
   const text = whole.join('\n')
-  if (chunker)
+  if (chunker) {
     await endSection()
-  else if (text.trim())
-    await writer.take([{ chunkText: text, chunkOrder: 0, startIndex: 0, endIndex: text.length, originalStartIndex: 0, originalEndIndex: text.length, overlapBefore: 0, overlapAfter: 0 }])
+  }
+  else if (text.trim()) {
+    await writer.take([{
+      chunkText: text,
+      chunkOrder: 0,
+      startIndex: 0,
+      endIndex: text.length,
+      originalStartIndex: 0,
+      originalEndIndex: text.length,
+      overlapBefore: 0,
+      overlapAfter: 0,
+    }])
+  }
   const totalChunks = stored.length + await writer.end()
   timings.processingMs = performance.now() - begin
   if (totalChunks > 0) {
@@ -178,7 +195,12 @@ export async function composeItem(run: ComposeRun, item: ComposeItem, options: I
       const smaller = Math.floor(chunkSize / 2)
       if (smaller < SMALLEST_CHUNK)
         throw error
-      logWarn('[ks2] embedding context length hit; retrying with smaller chunk size', { knowledgeStackId: run.knowledgeStackId, itemId: item.id, chunkSize, nextChunkSize: smaller })
+      logWarn('[ks2] embedding context length hit; retrying with smaller chunk size', {
+        knowledgeStackId: run.knowledgeStackId,
+        itemId: item.id,
+        chunkSize,
+        nextChunkSize: smaller,
+      })
       const count = (run.tooLong.get(chunkSize) ?? 0) + 1
       run.tooLong.set(chunkSize, count)
       if (count >= TOO_LONG_ITEMS)

@@ -28,16 +28,28 @@ function isWithoutText({ name }: KnowledgeStackFile, error: unknown): boolean {
 }
 
 /** An older store gave the files of a folder random ids, and knows them by their places alone. */
-async function listDocumentsOfOwner({ knowledgeStackId, stack }: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string): Promise<KnowledgeStackDocumentSummary[]> {
+async function listDocumentsOfOwner(
+  { knowledgeStackId, stack }: StackRun,
+  owner: KnowledgeStackFolderItem | KnowledgeStackProject,
+  ownerPath: string,
+): Promise<KnowledgeStackDocumentSummary[]> {
   if (!hasClassicStore(stack))
     return listDocumentsOfItems(knowledgeStackId, [owner])
   const own = new Set(itemsOf(stack).map(({ id }) => id))
   const documents = await askStore('getKnowledgeStackDocuments', { knowledgeStackId })
-  return documents.filter(({ itemId, documentMetadata: { filePath, sourceFolder } }) => !own.has(itemId) && (sourceFolder ? sourceFolder === ownerPath : isBelow(filePath, ownerPath)))
+  return documents.filter(({ itemId, documentMetadata: { filePath, sourceFolder } }) =>
+    !own.has(itemId) && (sourceFolder ? sourceFolder === ownerPath : isBelow(filePath, ownerPath)),
+  )
 }
 
 /** Brings the store to what a folder or project holds now; the manifest remembers each source that is done. */
-async function composeMembers<Member extends KnowledgeStackFile>(run: StackRun, owner: KnowledgeStackFolderItem | KnowledgeStackProject, ownerPath: string, members: Member[], toItem: (member: Member) => ComposeItem): Promise<void> {
+async function composeMembers<Member extends KnowledgeStackFile>(
+  run: StackRun,
+  owner: KnowledgeStackFolderItem | KnowledgeStackProject,
+  ownerPath: string,
+  members: Member[],
+  toItem: (member: Member) => ComposeItem,
+): Promise<void> {
   const { knowledgeStackId, workspaceSlug, signal, failures } = run
   const place = { workspaceSlug, knowledgeStackId, folderId: owner.id }
   const manifest = await readFolderManifest(place, ownerPath)
@@ -144,7 +156,12 @@ export async function composeFolder(run: StackRun, folder: KnowledgeStackFolderI
   // An empty folder fails if the stack may hold texts from it, so that these stay. A store of an older version cannot tell which texts are the folder's.
   if (!files && (hasClassicStore(run.stack) || keepsClassicStore(run.stack) || (await listDocumentsOfItems(run.knowledgeStackId, [folder])).length))
     throw new Error(t('knowledgeStack.problems.emptyFolder'))
-  await composeMembers(run, folder, folder.path, files ?? [], file => ({ id: file.id, type: 'file', data: { ...file, ignored: folder.ignored }, processingStatus: file.processingStatus }))
+  await composeMembers(run, folder, folder.path, files ?? [], file => ({
+    id: file.id,
+    type: 'file',
+    data: { ...file, ignored: folder.ignored },
+    processingStatus: file.processingStatus,
+  }))
 }
 
 export async function composeProject(run: StackRun, project: KnowledgeStackProject): Promise<void> {
@@ -155,6 +172,11 @@ export async function composeProject(run: StackRun, project: KnowledgeStackProje
   }
   await composeMembers(run, project, project.projectId, members, ({ id, processingStatus, size: messageCount, conversation }) => {
     const { id: conversationId, title, projectId, projectName, lastActivityAt } = conversation
-    return { id, type: 'conversation', processingStatus, data: { id, processingStatus, conversationId, title, projectId, projectName, lastActivityAt, messageCount, ignored: project.ignored } }
+    return {
+      id,
+      type: 'conversation',
+      processingStatus,
+      data: { id, processingStatus, conversationId, title, projectId, projectName, lastActivityAt, messageCount, ignored: project.ignored },
+    }
   })
 }

@@ -52,7 +52,11 @@ export async function composeConversation(run: StackRun, item: KnowledgeStackCon
 }
 
 /** Reads a link that has no text yet, as in a stack that was only just saved. */
-async function withText<Link extends KnowledgeStackWebLink | KnowledgeStackYouTubeLink>({ knowledgeStackId, workspaceSlug, signal }: StackRun, kind: LinkKind, link: Link): Promise<Link> {
+async function withText<Link extends KnowledgeStackWebLink | KnowledgeStackYouTubeLink>(
+  { knowledgeStackId, workspaceSlug, signal }: StackRun,
+  kind: LinkKind,
+  link: Link,
+): Promise<Link> {
   if (link.storagePath)
     return link
   const facts = await readLink(kind, { knowledgeStackId, workspaceSlug }, link, signal)

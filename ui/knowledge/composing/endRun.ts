@@ -29,13 +29,21 @@ async function hideUnwantedItems({ knowledgeStackId, stack }: StackRun): Promise
     await storeIgnored(knowledgeStackId, changed.filter(item => Boolean(item.ignored) === ignored), ignored)
 }
 
-export const countDocuments = (documents: readonly KnowledgeStackDocumentSummary[]) => ({ totalChunks: documents.reduce((sum, { totalChunks }) => sum + totalChunks, 0), totalFiles: documents.length })
+export function countDocuments(documents: readonly KnowledgeStackDocumentSummary[]) {
+  return {
+    totalChunks: documents.reduce((sum, { totalChunks }) => sum + totalChunks, 0),
+    totalFiles: documents.length,
+  }
+}
 
 /** What can be found in a stack now. */
 export const countStored = async (knowledgeStackId: string) => countDocuments(await askStore('getKnowledgeStackDocuments', { knowledgeStackId }))
 
 async function readTotals(knowledgeStackId: string) {
-  const [documents, analytics] = await Promise.all([askStore('getKnowledgeStackDocuments', { knowledgeStackId }), askStore('getKnowledgeStackAnalytics', { knowledgeStackId })])
+  const [documents, analytics] = await Promise.all([
+    askStore('getKnowledgeStackDocuments', { knowledgeStackId }),
+    askStore('getKnowledgeStackAnalytics', { knowledgeStackId }),
+  ])
   return { counts: countDocuments(documents), findGaps: collectGaps(documents), hasText: collectTexts(documents), analytics }
 }
 
@@ -57,7 +65,9 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
   function settle(item: QueuedItem): QueuedItem {
     if (item.processingStatus === 'error' && failures.ofItems.has(item.id))
       return { ...item, error: failures.ofItems.get(item.id) }
-    return interrupt && isQueued(item) && item.processingStatus !== 'error' ? withStatus(item, interrupt) : { ...settled(item), ...run.readSources.get(item.id) }
+    return interrupt && isQueued(item) && item.processingStatus !== 'error'
+      ? withStatus(item, interrupt)
+      : { ...settled(item), ...run.readSources.get(item.id) }
   }
 
   /** Whether the item has no text. A store is only made with the first text, and one of the older kind cannot tell which files are a folder's. */
@@ -80,9 +90,30 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
 
   const row = await changeKnowledgeStack(knowledgeStackId, async (stored) => {
     const merged = applyComposeProgressRows(stored, await fetchComposeProgress(knowledgeStackId))
-    const { composeStatsInvalid, composeStatsInvalidatedAt, composeStatsInvalidatedReason, processingError, embeddingIndexNeedsRebuild, ks2ComposeResume, ks2ComposePauseReason, embedsAnew, ...extras } = stored.extras ?? {}
+    const {
+      composeStatsInvalid,
+      composeStatsInvalidatedAt,
+      composeStatsInvalidatedReason,
+      processingError,
+      embeddingIndexNeedsRebuild,
+      ks2ComposeResume,
+      ks2ComposePauseReason,
+      embedsAnew,
+      ...extras
+    } = stored.extras ?? {}
     return {
-      ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map(item => ({ ...settle(item), gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps, isEmpty: isEmpty(stored, item) }))])),
+      ...Object.fromEntries(
+        ITEM_LISTS.map(
+          list => [
+            list,
+            ((merged[list] ?? []) as QueuedItem[]).map(item => ({
+              ...settle(item),
+              gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps,
+              isEmpty: isEmpty(stored, item),
+            })),
+          ],
+        ),
+      ),
       status: interrupt ?? (failures.ofItems.size ? 'completedWithErrors' : 'completed'),
       vectorInfo: stored.vectorInfo && { ...stored.vectorInfo, ...totals?.counts },
       composeStats: totals?.analytics

@@ -9,7 +9,16 @@ export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unk
   switch (item.type) {
     case 'file': {
       const { name, path, storagePath, type, size, lastModifiedAt, sourceFolderPath } = item.data
-      return { fileName: name, filePath: path, storagePath, fileType: type, mimeType: type, fileSize: size, lastModifiedAt, ...sourceFolderPath && { sourceFolder: sourceFolderPath } }
+      return {
+        fileName: name,
+        filePath: path,
+        storagePath,
+        fileType: type,
+        mimeType: type,
+        fileSize: size,
+        lastModifiedAt,
+        ...sourceFolderPath && { sourceFolder: sourceFolderPath },
+      }
     }
     case 'note': {
       const { title, createdAt, updatedAt } = item.data
@@ -17,21 +26,53 @@ export function buildItemDocumentMetadata(item: ComposeItem): Record<string, unk
     }
     case 'youTubeLink': {
       const { videoId, title, url, duration, opfsPath, storagePath } = item.data
-      return { youTubeId: item.id, videoId, youTubeTitle: title, youTubeUrl: url, duration, opfsPath, storagePath, sourceType: 'youTubeLink', mimeType: 'video/youtube' }
+      return {
+        youTubeId: item.id,
+        videoId,
+        youTubeTitle: title,
+        youTubeUrl: url,
+        duration,
+        opfsPath,
+        storagePath,
+        sourceType: 'youTubeLink',
+        mimeType: 'video/youtube',
+      }
     }
     case 'webLink': {
       const { title, url, description, tokenBudget, storagePath } = item.data
-      return { webLinkId: item.id, webLinkTitle: title, webLinkUrl: url, description, tokenBudget, storagePath, sourceType: 'webLink', mimeType: 'text/markdown' }
+      return {
+        webLinkId: item.id,
+        webLinkTitle: title,
+        webLinkUrl: url,
+        description,
+        tokenBudget,
+        storagePath,
+        sourceType: 'webLink',
+        mimeType: 'text/markdown',
+      }
     }
     case 'conversation': {
       const { conversationId, title, projectId, projectName, lastActivityAt, messageCount, chatSplitsOrderHash, branchMode = 'all' } = item.data
-      return { conversationId, conversationTitle: title, projectId, projectName, lastActivityAt, messageCount, chatSplitsOrderHash, branchMode, sourceType: 'conversation', mimeType: 'text/markdown' }
+      return {
+        conversationId,
+        conversationTitle: title,
+        projectId,
+        projectName,
+        lastActivityAt,
+        messageCount,
+        chatSplitsOrderHash,
+        branchMode,
+        sourceType: 'conversation',
+        mimeType: 'text/markdown',
+      }
     }
   }
 }
 
 /** A source as it was when its document was made, so that later changes show. */
-export function sourceAsRead({ documentType, documentMetadata: { fileSize: size, lastModifiedAt, lastActivityAt, messageCount, chatSplitsOrderHash } }: KnowledgeStackDocumentSummary): object {
+export function sourceAsRead(
+  { documentType, documentMetadata: { fileSize: size, lastModifiedAt, lastActivityAt, messageCount, chatSplitsOrderHash } }: KnowledgeStackDocumentSummary,
+): object {
   return documentType === 'file' ? { size, lastModifiedAt } : documentType === 'conversation' ? { lastActivityAt, messageCount, chatSplitsOrderHash } : {}
 }
 
@@ -44,14 +85,21 @@ export function collectGaps(documents: readonly KnowledgeStackDocumentSummary[])
   for (const { itemId, documentMetadata, gaps } of documents) {
     for (const key of gaps ? [itemId, documentMetadata.sourceFolder] : []) {
       const { pages, files, names = [] } = found.get(key) ?? { pages: 0, files: 0 }
-      found.set(key, { pages: pages + gaps!.pages, files: files + gaps!.files, names: [...names, String(documentMetadata.fileName)].slice(0, MOST_NAMED), isOwn: key === itemId })
+      found.set(key, {
+        pages: pages + gaps!.pages,
+        files: files + gaps!.files,
+        names: [...names, String(documentMetadata.fileName)].slice(0, MOST_NAMED),
+        isOwn: key === itemId,
+      })
     }
   }
   return ({ id, path }) => found.get(id) ?? (path ? found.get(path) : undefined)
 }
 
 /** With the separators of any system; the folder may be a whole disk, whose path ends with one. */
-export const isBelow = (file: unknown, folder: string): boolean => typeof file === 'string' && file.startsWith(folder) && /[\\/]/.test(folder.slice(-1) + file.charAt(folder.length))
+export function isBelow(file: unknown, folder: string): boolean {
+  return typeof file === 'string' && file.startsWith(folder) && /[\\/]/.test(folder.slice(-1) + file.charAt(folder.length))
+}
 
 /** Tells whether a store holds a text of an item: also of a folder's files or a project's conversations. */
 export function collectTexts(documents: readonly KnowledgeStackDocumentSummary[]): (item: KnowledgeStackItem & { path?: string }) => boolean {
@@ -63,7 +111,10 @@ export function collectTexts(documents: readonly KnowledgeStackDocumentSummary[]
 }
 
 /** What a store keeps of these items: a folder has a document for each file, a project one for each conversation. */
-export async function listDocumentsOfItems(knowledgeStackId: string, items: readonly (KnowledgeStackItem & { path?: string })[]): Promise<KnowledgeStackDocumentSummary[]> {
+export async function listDocumentsOfItems(
+  knowledgeStackId: string,
+  items: readonly (KnowledgeStackItem & { path?: string })[],
+): Promise<KnowledgeStackDocumentSummary[]> {
   if (items.length === 0)
     return []
   const ids = new Set(items.map(({ id }) => id))
@@ -73,15 +124,23 @@ export async function listDocumentsOfItems(knowledgeStackId: string, items: read
 }
 
 /** The ids under which a store keeps the texts of these items. */
-export const findDocumentsOfItems = async (...of: Parameters<typeof listDocumentsOfItems>): Promise<string[]> => (await listDocumentsOfItems(...of)).map(({ itemId }) => itemId)
+export async function findDocumentsOfItems(...of: Parameters<typeof listDocumentsOfItems>): Promise<string[]> {
+  return (await listDocumentsOfItems(...of)).map(({ itemId }) => itemId)
+}
 
 /** Renames the documents of conversations, by which replies name them. */
-export async function renameDocuments(knowledgeStackId: string, conversations: readonly (KnowledgeStackItem & { title?: string, projectId?: string | null, projectName?: string })[]): Promise<void> {
+export async function renameDocuments(
+  knowledgeStackId: string,
+  conversations: readonly (KnowledgeStackItem & { title?: string, projectId?: string | null, projectName?: string })[],
+): Promise<void> {
   const documents = await Result.from(() => listDocumentsOfItems(knowledgeStackId, conversations))
   // A stack that was never composed has no documents, and the request fails.
   for (const { itemId, documentType, documentMetadata } of documents.isOk ? documents.value : []) {
     const { title: conversationTitle, projectId, projectName } = conversations.find(({ id }) => id === itemId)!
-    await askStore('upsertDocument', { knowledgeStackId, document: { itemId, documentType, documentMetadata: { ...documentMetadata, conversationTitle, projectId, projectName } } })
+    await askStore('upsertDocument', {
+      knowledgeStackId,
+      document: { itemId, documentType, documentMetadata: { ...documentMetadata, conversationTitle, projectId, projectName } },
+    })
   }
 }
 

@@ -29,14 +29,18 @@ export function queueForNewStore<Item extends QueuedItem>(item: Item, status: 'p
 }
 
 /** An item as it stays in its stack after a run. */
-export const settled = (item: QueuedItem): QueuedItem => item.lockAfter && item.processingStatus === 'completed' ? { ...withStatus(item, item.lockAfter), lockAfter: undefined } : item
+export function settled(item: QueuedItem): QueuedItem {
+  return item.lockAfter && item.processingStatus === 'completed' ? { ...withStatus(item, item.lockAfter), lockAfter: undefined } : item
+}
 
 /** What is composed into a store of the older kind. */
 const CLASSIC_LISTS: ItemList[] = ['files', 'folders', 'notes', 'youTubeLinks']
 
 type StackLists = Pick<KnowledgeStackRow, ItemList | 'extras'>
 
-export const composableItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] => hasClassicStore(stack) && !CLASSIC_LISTS.includes(list) ? [] : (stack[list] ?? []) as QueuedItem[]
+export function composableItemsOf(stack: StackLists, list: ItemList): QueuedItem[] {
+  return hasClassicStore(stack) && !CLASSIC_LISTS.includes(list) ? [] : (stack[list] ?? []) as QueuedItem[]
+}
 
 export const queuedItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] => composableItemsOf(stack, list).filter(isQueued)
 

@@ -29,13 +29,20 @@ async function findSource({ id, folderId }: StackPlace, list: ItemList, item: Kn
   }
 }
 
-const readSource = async (...source: Parameters<typeof findSource>): Promise<unknown> => (await Result.from(() => findSource(...source))).unwrap(found => found, () => undefined)
+async function readSource(...source: Parameters<typeof findSource>): Promise<unknown> {
+  return (await Result.from(() => findSource(...source))).unwrap(found => found, () => undefined)
+}
 
 /** Whether a source can be composed anew, or its chunks are all that is left of it. */
 export const isSourceReadable = async (...source: Parameters<typeof findSource>): Promise<boolean> => Boolean(await readSource(...source))
 
 /** The name of a source that can no longer be read, or of such a file or conversation in it. Only its documents are left. */
-export async function findUnreadable(stack: StackPlace, list: ItemList, item: KnowledgeStackItem, documents: readonly KnowledgeStackDocumentSummary[]): Promise<string | undefined> {
+export async function findUnreadable(
+  stack: StackPlace,
+  list: ItemList,
+  item: KnowledgeStackItem,
+  documents: readonly KnowledgeStackDocumentSummary[],
+): Promise<string | undefined> {
   if (documents.length === 0)
     return undefined
   const source = await readSource(stack, list, item)

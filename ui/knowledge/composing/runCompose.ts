@@ -41,13 +41,23 @@ export interface ComposeRequest {
 /** More would only wait for each other in a server on this machine. */
 const EMBEDDED_AT_ONCE = 4
 
-export const SINGLE_TYPES: Partial<Record<ItemList, ComposeItemType>> = { files: 'file', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation' }
+export const SINGLE_TYPES: Partial<Record<ItemList, ComposeItemType>> = {
+  files: 'file',
+  notes: 'note',
+  youTubeLinks: 'youTubeLink',
+  webLinks: 'webLink',
+  conversations: 'conversation',
+}
 
 /** Gives all queued items the same status, so that the end of the run knows a status that was set since. */
 function beginRun(id: string) {
   return changeKnowledgeStack(id, stored => ({
     status: 'processing',
-    ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stored[list] ?? []) as QueuedItem[]).map(item => isQueued(item) ? { ...withStatus(item, 'pending'), isEmpty: undefined } : item)])),
+    ...Object.fromEntries(
+      ITEM_LISTS.map(
+        list => [list, ((stored[list] ?? []) as QueuedItem[]).map(item => isQueued(item) ? { ...withStatus(item, 'pending'), isEmpty: undefined } : item)],
+      ),
+    ),
   }))
 }
 
@@ -91,15 +101,24 @@ async function composeSource(run: StackRun, list: ItemList, item: QueuedItem): P
       return
     logError(`[ks2] compose ${list} failed`, { knowledgeStackId, itemId: item.id, name }, error)
     const { failedFiles } = error as { failedFiles?: FileFailure[] }
-    const details = failedFiles ? buildProcessingError(item.id, 'folder', 'compose folder', error) : failures.record(error, { id: item.id, type: SINGLE_TYPES[list] ?? list, name })
-    failures.ofItems.set(item.id, failedFiles ? { ...details, message: formatSentences([details.message, failedFiles[0]!.message]), context: { ...details.context, failedFiles } } : details)
+    const details = failedFiles
+      ? buildProcessingError(item.id, 'folder', 'compose folder', error)
+      : failures.record(error, { id: item.id, type: SINGLE_TYPES[list] ?? list, name })
+    failures.ofItems.set(
+      item.id,
+      failedFiles
+        ? { ...details, message: formatSentences([details.message, failedFiles[0]!.message]), context: { ...details.context, failedFiles } }
+        : details,
+    )
     await notes.note(list, { itemId: item.id, processingStatus: 'error', checkpointPage: run.checkpoints.get(item.id) }, true)
     tell(item.id, 'error', 0, { message: details.message })
   }
 }
 
 /** Composes what a stack has queued. */
-export async function runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }: ComposeRequest): Promise<Result<KnowledgeStackRow>> {
+export async function runKnowledgeStackCompose(
+  { knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }: ComposeRequest,
+): Promise<Result<KnowledgeStackRow>> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const database = getActiveWorkspaceDbHandle()

@@ -17,7 +17,8 @@ const HOPELESS = /disk is full|ENOSPC|Visual C\+\+ runtime|Failed to set up tran
 /** All items that follow would fail alike: the stack needs a new index, the disk has no room, the model, its key or its quota does not serve. */
 function isHopeless(thrown: unknown): boolean {
   const { message = '', statusCode = 0, reason } = thrown as Partial<ModelCallError>
-  return thrown instanceof UnusableModel || message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || [401, 403, 404].includes(statusCode) || reason === 'refused' || isQuotaUsedUp(thrown)
+  return thrown instanceof UnusableModel || message.startsWith(DIMENSION_MISMATCH) || HOPELESS.test(message) || [401, 403, 404].includes(statusCode)
+    || reason === 'refused' || isQuotaUsedUp(thrown)
 }
 
 export interface FailedSource { id: string, type: string, name: string }
@@ -70,7 +71,9 @@ export function createRunFailures(knowledgeStackId: string) {
         pause(t('knowledgeStack.problems.pausedAfterCalls', { count: snapshot.consecutiveFailures }), metadata)
       }
       else if (action === 'warn') {
-        const message = warningReason === 'total' ? t('knowledgeStack.problems.unstableTotal', { count: snapshot.totalFailures }) : t('knowledgeStack.problems.unstableInRow', { count: snapshot.consecutiveFailures })
+        const message = warningReason === 'total'
+          ? t('knowledgeStack.problems.unstableTotal', { count: snapshot.totalFailures })
+          : t('knowledgeStack.problems.unstableInRow', { count: snapshot.consecutiveFailures })
         useNotificationLogger().exposeWarn({ message, metadata })
       }
       return error

@@ -1,6 +1,10 @@
 import type { ItemStatusUpdate } from './stackRun.ts'
 
-export interface RunProgress { /** From 0 to 1. */ progress: number, /** Missing until it can be known. */ msLeft?: number, /** What is being read. */ detail?: string }
+export interface RunProgress {
+  /** From 0 to 1. */ progress: number /** Missing until it can be known. */
+  msLeft?: number /** What is being read. */
+  detail?: string
+}
 
 /** Earlier, the speed of a run is chance. */
 const KNOWN_AFTER = { ms: 5000, progress: 0.02 }

@@ -5,7 +5,15 @@ import type { ComposeTimings } from './composeTimings.ts'
 import type { createProgressNotes } from './progressNotes.ts'
 import type { createRunFailures } from './runFailures.ts'
 
-export interface ItemStatusUpdate { itemId: string, knowledgeStackId: string, status: KnowledgeStackItemStatus, progress: number, message?: string, current?: number, total?: number }
+export interface ItemStatusUpdate {
+  itemId: string
+  knowledgeStackId: string
+  status: KnowledgeStackItemStatus
+  progress: number
+  message?: string
+  current?: number
+  total?: number
+}
 
 /** One compose of a stack, as all that take part in it know it. */
 export interface StackRun extends ComposeRun {

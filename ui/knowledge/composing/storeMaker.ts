@@ -44,8 +44,11 @@ export function createStoreMaker(stack: KnowledgeStackRow, workspaceSlug: string
     if (!received)
       throw new Error('Failed to detect embedding dimensions')
     dimensions ??= received
-    if (received !== dimensions)
-      throw new Error(`${DIMENSION_MISMATCH} Expected ${dimensions} dimensions but received ${received}. The embedding model output changed during compose or does not match the existing vector database.`)
+    if (received !== dimensions) {
+      throw new Error(
+        `${DIMENSION_MISMATCH} Expected ${dimensions} dimensions but received ${received}. The embedding model output changed during compose or does not match the existing vector database.`,
+      )
+    }
     store ??= makeStore(received)
     await store.catch((error) => {
       store = undefined

@@ -80,7 +80,10 @@ async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined
       throw error
     if (Date.now() - begunAt > ms + SLEPT_MS)
       return await withTimeLimit(texts, signal, ask)
-    throw tagEmbeddingTransportError(new Error(`The embedding service timed out after ${Math.round(ms / 1000)} seconds`), { embeddingTransportTransient: true, embeddingTransportRetryExhausted: true })
+    throw tagEmbeddingTransportError(new Error(`The embedding service timed out after ${Math.round(ms / 1000)} seconds`), {
+      embeddingTransportTransient: true,
+      embeddingTransportRetryExhausted: true,
+    })
   }
   finally {
     textsUnderWay -= texts.length
@@ -147,7 +150,12 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
   for (let attempt = 0; ;) {
     try {
       // `maxRetries` is 0, since repetitions by the package would multiply with ours.
-      return await withTimeLimit(texts, signal, async abortSignal => (await embedMany({ model, values: texts, maxRetries: 0, maxParallelCalls: REQUESTS_AT_ONCE, abortSignal, providerOptions })).embeddings)
+      return await withTimeLimit(
+        texts,
+        signal,
+        async abortSignal =>
+          (await embedMany({ model, values: texts, maxRetries: 0, maxParallelCalls: REQUESTS_AT_ONCE, abortSignal, providerOptions })).embeddings,
+      )
     }
     catch (error) {
       if (signal?.aborted)
@@ -167,10 +175,22 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
       }
       // After a timeout the server is not asked again: the user has waited long enough.
       const isExhausted = isBusy || attempt >= delays.length || readEmbeddingTransportTags(error)?.embeddingTransportRetryExhausted === true
-      tagEmbeddingTransportError(error as Error, { embeddingTransportTransient: true, ...isExhausted && { embeddingTransportRetryExhausted: true }, embeddingTransportRetryAttempts: attempt, embeddingTransportAttemptCount: attempt + 1 })
+      tagEmbeddingTransportError(error as Error, {
+        embeddingTransportTransient: true,
+        ...isExhausted && { embeddingTransportRetryExhausted: true },
+        embeddingTransportRetryAttempts: attempt,
+        embeddingTransportAttemptCount: attempt + 1,
+      })
       if (isExhausted)
         throw error
-      logWarn('[ks2] transient embedding transport error; retrying', { model: model.modelId, batchSize: texts.length, attempt: attempt + 1, maxRetries: delays.length, delay: delays[attempt], error })
+      logWarn('[ks2] transient embedding transport error; retrying', {
+        model: model.modelId,
+        batchSize: texts.length,
+        attempt: attempt + 1,
+        maxRetries: delays.length,
+        delay: delays[attempt],
+        error,
+      })
       await wait(Math.max(delays[attempt]!, Math.min(LONGEST_DELAY, wished)), signal)
       attempt++
     }
@@ -195,7 +215,11 @@ async function embedByProvider(texts: string[], { id, providerId }: EmbeddingMod
 /** A text's meaning as numbers, in which what is alike lies close together. A single text is a question, a list comes from documents. */
 export async function generateEmbeddings(input: string, model: EmbeddingModelReference, options?: EmbeddingOptions): Promise<number[]>
 export async function generateEmbeddings(input: string[], model: EmbeddingModelReference, options?: EmbeddingOptions): Promise<number[][]>
-export async function generateEmbeddings(input: string | string[], model: EmbeddingModelReference, options: EmbeddingOptions = {}): Promise<number[] | number[][]> {
+export async function generateEmbeddings(
+  input: string | string[],
+  model: EmbeddingModelReference,
+  options: EmbeddingOptions = {},
+): Promise<number[] | number[][]> {
   const { signal, hasMarkedTexts } = options
   const isPatient = Array.isArray(input)
   const { prefix = '', providerOptions } = hasMarkedTexts ? textFormOf(model.id, isPatient ? 'document' : 'query') : {}

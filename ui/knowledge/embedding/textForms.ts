@@ -12,8 +12,14 @@ const FORMS: [modelId: RegExp, forms: TextForms][] = [
   [/embedding-?gemma|gemini-embedding-2/i, gemma],
   [/arctic-embed(?:2|.*v2)/i, { query: { prefix: 'query: ' } }],
   [/mxbai-embed|arctic-embed/i, sentence],
-  [/gemini-embedding-001/i, { query: { providerOptions: { google: { taskType: 'RETRIEVAL_QUERY' } } }, document: { providerOptions: { google: { taskType: 'RETRIEVAL_DOCUMENT' } } } }],
-  [/cohere\.embed/i, { query: { providerOptions: { bedrock: { inputType: 'search_query' } } }, document: { providerOptions: { bedrock: { inputType: 'search_document' } } } }],
+  [/gemini-embedding-001/i, {
+    query: { providerOptions: { google: { taskType: 'RETRIEVAL_QUERY' } } },
+    document: { providerOptions: { google: { taskType: 'RETRIEVAL_DOCUMENT' } } },
+  }],
+  [/cohere\.embed/i, {
+    query: { providerOptions: { bedrock: { inputType: 'search_query' } } },
+    document: { providerOptions: { bedrock: { inputType: 'search_document' } } },
+  }],
 ]
 
 /** How a model tells questions from documents; most do not. */

@@ -15,7 +15,9 @@ const ICONS: Record<string, string> = {
   conversationProject: 'tabler:folders',
 }
 
-const firstText = (...values: unknown[]): string | undefined => values.find((value): value is string => typeof value === 'string' && value.trim() !== '')?.trim()
+function firstText(...values: unknown[]): string | undefined {
+  return values.find((value): value is string => typeof value === 'string' && value.trim() !== '')?.trim()
+}
 const joined = (...parts: (string | undefined)[]): string => parts.filter(Boolean).join(SEPARATOR)
 const lastSegment = (path: string | undefined): string | undefined => path && (path.replaceAll('\\', '/').split('/').at(-1) || path)
 

@@ -21,7 +21,11 @@ function identityOf(item: object): string {
 }
 
 /** A list with new sources in it. What it holds already is passed over, and so are files for which there is no room. */
-export function mergeSources<Item extends KnowledgeStackItem>(list: ItemList, existing: readonly Item[], given: readonly Item[]): { items: Item[], duplicates: Item[] } {
+export function mergeSources<Item extends KnowledgeStackItem>(
+  list: ItemList,
+  existing: readonly Item[],
+  given: readonly Item[],
+): { items: Item[], duplicates: Item[] } {
   const known = new Set(existing.map(identityOf))
   const duplicates: Item[] = []
   const added = given.filter((item) => {
@@ -47,11 +51,28 @@ export async function toFileSources(files: readonly File[]): Promise<{ files: ob
   const placed = found.filter(({ path }) => path)
   return {
     folders: placed.filter(({ isFolder }) => isFolder).map(({ path }) => folderSource(path)),
-    files: placed.filter(({ isFolder }) => !isFolder).map(({ path, file }) => ({ ...fresh(), name: file.name, path, size: file.size, type: file.type, lastModifiedAt: new Date(file.lastModified).toISOString(), loadMode: 'dynamic' })),
+    files: placed.filter(({ isFolder }) => !isFolder).map(({ path, file }) => ({
+      ...fresh(),
+      name: file.name,
+      path,
+      size: file.size,
+      type: file.type,
+      lastModifiedAt: new Date(file.lastModified).toISOString(),
+      loadMode: 'dynamic',
+    })),
   }
 }
 
-const folderSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, loadMode: 'dynamic', watchMode: 'manual', lastModifiedAt: new Date().toISOString() })
+function folderSource(path: string) {
+  return {
+    ...fresh(),
+    name: nameOfPath(path),
+    path,
+    loadMode: 'dynamic',
+    watchMode: 'manual',
+    lastModifiedAt: new Date().toISOString(),
+  }
+}
 export const fileSource = (path: string) => ({ ...fresh(), name: nameOfPath(path), path, size: 0, loadMode: 'dynamic' })
 
 export function noteSource(title: string, content: string): KnowledgeStackNote {
@@ -66,6 +87,10 @@ export function noteFromText(text: string): KnowledgeStackNote {
 }
 
 export async function chooseOnDisk(kind: 'files' | 'folders'): Promise<object[]> {
-  const showDialog = async () => (await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties: [kind === 'folders' ? 'openDirectory' : 'openFile', 'multiSelections'] })).filePaths
+  const properties = [kind === 'folders' ? 'openDirectory' as const : 'openFile' as const, 'multiSelections' as const]
+  const showDialog = async () => {
+    const { filePaths } = await requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { properties })
+    return filePaths
+  }
   return (await choosePaths(kind, t(`knowledgeStack.kinds.${kind}.add`), showDialog)).map(path => kind === 'folders' ? folderSource(path) : fileSource(path))
 }

@@ -26,7 +26,9 @@ export async function fetchOllamaContextLength(modelId: string, provider?: Langu
     return known
   const { extras: { inferenceEndpoint, baseURL }, credentials } = provider.metadata
   const { substituteEnvVars } = useEnvironmentsStore()
-  const { baseURL: address, token = substituteEnvVars(credentials?.apiKey) } = splitInferenceEndpoint(substituteEnvVars(String(inferenceEndpoint ?? baseURL ?? '')))
+  const { baseURL: address, token = substituteEnvVars(credentials?.apiKey) } = splitInferenceEndpoint(
+    substituteEnvVars(String(inferenceEndpoint ?? baseURL ?? '')),
+  )
   if (!address)
     throw new Error('The provider has no address')
   const response = await (getDesktopFetch() ?? fetch)(`${withoutOpenAIPath(address).replace(/\/api$/, '')}/api/show`, {

@@ -20,7 +20,13 @@ export const SOURCE_KINDS: Record<ItemList, KindLook> = {
   conversationProjects: { icon: 'tabler:folder', iconClass: 'text-violet-600 dark:text-violet-400', addIcon: 'tabler:plus' },
 }
 
-const FILE_ICONS: Record<string, string> = { pdf: 'tabler:file-type-pdf', docx: 'tabler:file-type-docx', xlsx: 'tabler:file-spreadsheet', csv: 'tabler:file-type-csv', md: 'tabler:markdown' }
+const FILE_ICONS: Record<string, string> = {
+  pdf: 'tabler:file-type-pdf',
+  docx: 'tabler:file-type-docx',
+  xlsx: 'tabler:file-spreadsheet',
+  csv: 'tabler:file-type-csv',
+  md: 'tabler:markdown',
+}
 export const fileIcon = (name: string): string => FILE_ICONS[name.split('.').at(-1) ?? ''] ?? 'tabler:file'
 
 /** How files and watched sources keep up with what they come from. Their texts are `knowledgeStack.modes.<mode>`. */

@@ -11,7 +11,9 @@ import { noteDraftKey } from '../store/stackEditing.ts'
 const storedForm = z.looseObject({ title: z.string(), newId: z.string().default(generateId) })
 
 /** Whether something would be lost with a new stack. */
-export const isBegun = (form: KnowledgeStackForm | null): form is KnowledgeStackForm => Boolean(form && (form.title || form.text || ITEM_LISTS.some(list => form[list]?.length) || useDraft(() => noteDraftKey(form.newId!)).value))
+export function isBegun(form: KnowledgeStackForm | null): form is KnowledgeStackForm {
+  return Boolean(form && (form.title || form.text || ITEM_LISTS.some(list => form[list]?.length) || useDraft(() => noteDraftKey(form.newId!)).value))
+}
 
 const unsavedStack = () => useDraft(() => 'knowledge-stack')
 

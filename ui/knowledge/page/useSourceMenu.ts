@@ -51,7 +51,9 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
 
   const remove = (items: SourceItem[]) => confirmAction({
     header: t('knowledgeStack.item.removeHeader'),
-    message: items.length === 1 ? t('knowledgeStack.item.removeOne', { name: nameOfItem(items[0]!) }) : t('knowledgeStack.item.removeMany', { count: items.length }),
+    message: items.length === 1
+      ? t('knowledgeStack.item.removeOne', { name: nameOfItem(items[0]!) })
+      : t('knowledgeStack.item.removeMany', { count: items.length }),
     acceptLabel: t('knowledgeStack.item.remove'),
     acceptSeverity: 'danger',
     onConfirm: () => sources.remove(items.map(({ id }) => id)),
@@ -66,8 +68,12 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
     }
     if (kind !== 'files')
       return change(changed, (id, itemIds) => setItemWatchMode(id, itemIds, kind, mode as never))
-    for (const item of changed.filter(({ loadMode = 'dynamic' }) => loadMode !== mode))
-      await change([item], id => changeLoadMode(id, item as KnowledgeStackFile, mode as never, percent => copying.value = { ...copying.value, [item.id]: percent }))
+    for (const item of changed.filter(({ loadMode = 'dynamic' }) => loadMode !== mode)) {
+      await change(
+        [item],
+        id => changeLoadMode(id, item as KnowledgeStackFile, mode as never, percent => copying.value = { ...copying.value, [item.id]: percent }),
+      )
+    }
     copying.value = {}
   }
 
@@ -82,9 +88,19 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
     const isReadable = !!only && kind !== 'folders' && kind !== 'conversationProjects'
     const isIgnored = items.every(({ ignored }) => ignored)
     return [
-      { label: t('knowledgeStack.item.edit'), icon: 'tabler:pencil', visible: kind === 'notes' && !!only && !isLocked(only), command: () => void editNote(only!) },
+      {
+        label: t('knowledgeStack.item.edit'),
+        icon: 'tabler:pencil',
+        visible: kind === 'notes' && !!only && !isLocked(only),
+        command: () => void editNote(only!),
+      },
       { label: t('knowledgeStack.item.view'), icon: 'tabler:file-text', visible: isReadable, command: () => void view(only!) },
-      { label: t('knowledgeStack.item.chunks'), icon: 'tabler:layout-list', visible: isSaved && isReadable && (only!.processingStatus === 'completed' || isLocked(only!)), command: () => void showChunks(only!) },
+      {
+        label: t('knowledgeStack.item.chunks'),
+        icon: 'tabler:layout-list',
+        visible: isSaved && isReadable && (only!.processingStatus === 'completed' || isLocked(only!)),
+        command: () => void showChunks(only!),
+      },
       {
         label: t('knowledgeStack.item.composeAgain'),
         icon: 'tabler:refresh-dot',
@@ -92,7 +108,15 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
         disabled: composable.length === 0,
         command: () => void change(composable, (id, itemIds) => markStackItemsForReprocessing(id, itemIds, kind)),
       },
-      { label: t('knowledgeStack.item.mode'), icon: 'tabler:refresh', visible: kind === 'files' || isWatchable(kind), disabled: changeable.length === 0, command: () => { modeOf.value = changeable } },
+      {
+        label: t('knowledgeStack.item.mode'),
+        icon: 'tabler:refresh',
+        visible: kind === 'files' || isWatchable(kind),
+        disabled: changeable.length === 0,
+        command: () => {
+          modeOf.value = changeable
+        },
+      },
       { separator: true, visible: isSaved },
       {
         label: t(isIgnored ? 'knowledgeStack.item.include' : 'knowledgeStack.item.ignore'),
@@ -101,9 +125,26 @@ export function useSourceMenu({ kind, stack, sources, editNote, view, showChunks
         command: () => void change(items, (id, itemIds) => setItemIgnored(id, itemIds, kind, !isIgnored)),
       },
       free.length || !temporary.length
-        ? { label: t('knowledgeStack.item.lock'), icon: 'tabler:lock', visible: isSaved, disabled: free.length === 0, command: () => void change(free, (id, itemIds) => setItemLock(id, itemIds, kind, 'lockedTemporary')) }
-        : { label: t('knowledgeStack.item.unlock'), icon: 'tabler:lock-open', visible: isSaved, command: () => void change(temporary, (id, itemIds) => unlockItem(id, itemIds, kind)) },
-      { label: t('knowledgeStack.item.lockForGood'), icon: 'tabler:lock-off', visible: isSaved, disabled: changeable.length === 0, command: () => void lockForGood(changeable) },
+        ? {
+            label: t('knowledgeStack.item.lock'),
+            icon: 'tabler:lock',
+            visible: isSaved,
+            disabled: free.length === 0,
+            command: () => void change(free, (id, itemIds) => setItemLock(id, itemIds, kind, 'lockedTemporary')),
+          }
+        : {
+            label: t('knowledgeStack.item.unlock'),
+            icon: 'tabler:lock-open',
+            visible: isSaved,
+            command: () => void change(temporary, (id, itemIds) => unlockItem(id, itemIds, kind)),
+          },
+      {
+        label: t('knowledgeStack.item.lockForGood'),
+        icon: 'tabler:lock-off',
+        visible: isSaved,
+        disabled: changeable.length === 0,
+        command: () => void lockForGood(changeable),
+      },
       { separator: true },
       { label: t('knowledgeStack.item.remove'), icon: 'tabler:trash', color: 'error', command: () => void remove(items) },
     ]

@@ -56,8 +56,14 @@ export function useStackSources(kind: () => ItemList, stack: () => KnowledgeStac
         duplicates = merged.duplicates
         return merged.items
       })
-      if (duplicates.length)
-        useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.add.duplicate'), detail: formatList(duplicates.slice(0, 3).map(nameOfItem)), life: 2500 })
+      if (duplicates.length) {
+        useAppToast().add({
+          severity: 'warn',
+          summary: t('knowledgeStack.add.duplicate'),
+          detail: formatList(duplicates.slice(0, 3).map(nameOfItem)),
+          life: 2500,
+        })
+      }
       return isStored
     },
 

@@ -33,6 +33,7 @@ export type AdvancedComposeSettings = Record<keyof typeof ADVANCED_DEFAULTS, num
 const LOWER_BOUNDS: Partial<AdvancedComposeSettings> = { persistEveryItems: 1, chunkInsertBatchSize: 1 }
 
 export function clampAdvancedComposeSettings(advanced: KnowledgeStackComposeSettings['advanced'] | null = {}): AdvancedComposeSettings {
-  const clamp = (key: keyof AdvancedComposeSettings) => Math.min(Math.max(Number(advanced?.[key] ?? ADVANCED_DEFAULTS[key]), LOWER_BOUNDS[key] ?? 0), advancedComposeLimits[`${key}Max`])
+  const clamp = (key: keyof AdvancedComposeSettings) =>
+    Math.min(Math.max(Number(advanced?.[key] ?? ADVANCED_DEFAULTS[key]), LOWER_BOUNDS[key] ?? 0), advancedComposeLimits[`${key}Max`])
   return Object.fromEntries(Object.keys(ADVANCED_DEFAULTS).map(key => [key, clamp(key as keyof AdvancedComposeSettings)])) as AdvancedComposeSettings
 }

@@ -4,7 +4,15 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { ITEM_LISTS } from './knowledgeStacks.ts'
 import { hasClassicStore } from './nextGenMarker.ts'
 
-export type KnowledgeStackIndexState = 'new' | 'ready' | 'classic' | 'classicMigrationBlocked' | 'sourceUnavailable' | 'needsIndex' | 'empty' | 'noSearchableContent'
+export type KnowledgeStackIndexState
+  = | 'new'
+    | 'ready'
+    | 'classic'
+    | 'classicMigrationBlocked'
+    | 'sourceUnavailable'
+    | 'needsIndex'
+    | 'empty'
+    | 'noSearchableContent'
 
 /** `storagePath` leads to the stack's own copy of the source. */
 type StoredItem = KnowledgeStackItem & { watchMode?: KnowledgeStackWatchMode, storagePath?: string, lockAfter?: KnowledgeStackItemStatus }
@@ -21,8 +29,12 @@ const isCount = (value: unknown): value is number => typeof value === 'number' &
 
 /** Whether the sources were left elsewhere. Older versions noted that only with the sources themselves. */
 function isSourceElsewhere({ files, folders }: KnowledgeStackRow) {
-  return Boolean(folders?.some(folder => (folder as { isImported?: unknown }).isImported)
-    || files?.some(({ processingStatus, path, name, storagePath, opfsPath }) => processingStatus === 'lockedPermanent' && (!path || path === name) && !storagePath && !opfsPath))
+  return Boolean(
+    folders?.some(folder => (folder as { isImported?: unknown }).isImported)
+    || files?.some(({ processingStatus, path, name, storagePath, opfsPath }) =>
+      processingStatus === 'lockedPermanent' && (!path || path === name) && !storagePath && !opfsPath,
+    ),
+  )
 }
 
 /** Whether a stack came with its chunks and without its sources: it can be searched, but never made anew. */
@@ -43,7 +55,9 @@ export function reasonForRebuild({ extras, vectorInfo, composeSettings }: Knowle
 }
 
 /** Why a protected stack stays without an index. With the embedding model that made its index, that one serves again. */
-export const whyNotRebuilt = (stack: KnowledgeStackRow): string => t(`knowledgeStack.problems.${reasonForRebuild(stack) === 'otherModel' ? 'protectedModel' : 'protectedSources'}`)
+export function whyNotRebuilt(stack: KnowledgeStackRow): string {
+  return t(`knowledgeStack.problems.${reasonForRebuild(stack) === 'otherModel' ? 'protectedModel' : 'protectedSources'}`)
+}
 
 /** Notes that the index has to be made anew; the next one takes the note away. */
 export const withLostIndex = (extras: KnowledgeStackRow['extras']): KnowledgeStackRow['extras'] => ({ ...extras, embeddingIndexNeedsRebuild: true })
@@ -55,7 +69,10 @@ export function countSearchableChunks({ vectorInfo, extras, composeStats }: Know
     return vectorInfo.totalChunks
   if (isSet(extras?.composeStatsInvalid))
     return 0
-  return Object.values(composeStats?.breakdown ?? {}).map(entry => entry?.availableChunks ?? entry?.totalChunks).filter(isCount).reduce((sum, count) => sum + count, 0)
+  return Object.values(composeStats?.breakdown ?? {}).map(entry => entry?.availableChunks ?? entry?.totalChunks).filter(isCount).reduce(
+    (sum, count) => sum + count,
+    0,
+  )
 }
 
 /** What can be done with a stack now. */
@@ -81,11 +98,15 @@ export function getKnowledgeStackIndexState(stack?: KnowledgeStackRow | null): K
 
 /** Whether chats can find anything in a stack. One of an older version is searched as it is, whatever has become of its last compose. */
 export function isSearchable(stack: KnowledgeStackRow): boolean {
-  return hasClassicStore(stack) ? ['completed', 'needsReprocessing'].includes(stack.status ?? '') || countSearchableChunks(stack) > 0 : getKnowledgeStackIndexState(stack) === 'ready'
+  return hasClassicStore(stack)
+    ? ['completed', 'needsReprocessing'].includes(stack.status ?? '') || countSearchableChunks(stack) > 0
+    : getKnowledgeStackIndexState(stack) === 'ready'
 }
 
 /** Whether a stack follows its sources by itself. */
-export function hasWatchDrivenItems({ files, folders, conversations, conversationProjects }: Pick<KnowledgeStackRow, 'files' | 'folders' | 'conversations' | 'conversationProjects'>): boolean {
+export function hasWatchDrivenItems(
+  { files, folders, conversations, conversationProjects }: Pick<KnowledgeStackRow, 'files' | 'folders' | 'conversations' | 'conversationProjects'>,
+): boolean {
   return Boolean(files?.some(({ ignored, loadMode }) => !ignored && loadMode === 'sync')
     || folders?.some(({ watchMode }) => watchMode === 'watchCompose')
     || [...conversations ?? [], ...conversationProjects ?? []].some(({ ignored, watchMode }) => !ignored && watchMode === 'watchCompose'))

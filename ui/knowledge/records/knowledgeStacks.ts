@@ -15,7 +15,18 @@ export type ItemList = typeof ITEM_LISTS[number]
 
 export type KnowledgeStackChanges = Partial<typeof stacks.$inferInsert>
 
-const STATUSES: Record<KnowledgeStackItemStatus, true> = { pending: true, processing: true, completed: true, error: true, draft: true, needsReprocessing: true, paused: true, aborted: true, lockedTemporary: true, lockedPermanent: true }
+const STATUSES: Record<KnowledgeStackItemStatus, true> = {
+  pending: true,
+  processing: true,
+  completed: true,
+  error: true,
+  draft: true,
+  needsReprocessing: true,
+  paused: true,
+  aborted: true,
+  lockedTemporary: true,
+  lockedPermanent: true,
+}
 
 /** Other versions of the program know other statuses, too. Here a source of which only some files have failed counts as failed. */
 function withKnownStatus(item: KnowledgeStackItem | null): KnowledgeStackItem | null {
@@ -24,9 +35,18 @@ function withKnownStatus(item: KnowledgeStackItem | null): KnowledgeStackItem | 
 }
 
 /** Replaces damaged lists by empty ones: a single damaged list would keep all stacks from being drawn. */
-const readLists = (row: KnowledgeStackRow) => Object.fromEntries(ITEM_LISTS.filter(list => row[list]).map(list => [list, Array.isArray(row[list]) ? row[list].map(withKnownStatus) : []]))
+function readLists(row: KnowledgeStackRow) {
+  return Object.fromEntries(ITEM_LISTS.filter(list => row[list]).map(list => [list, Array.isArray(row[list]) ? row[list].map(withKnownStatus) : []]))
+}
 
-export const withDefaults = (row: KnowledgeStackRow): KnowledgeStackRow => ({ ...row, ...readLists(row), composeSettings: row.composeSettings ?? { ...defaultComposeSettings }, querySettings: row.querySettings ?? {} })
+export function withDefaults(row: KnowledgeStackRow): KnowledgeStackRow {
+  return {
+    ...row,
+    ...readLists(row),
+    composeSettings: row.composeSettings ?? { ...defaultComposeSettings },
+    querySettings: row.querySettings ?? {},
+  }
+}
 
 async function readRows<T>(name: string, read: () => Promise<T[]>): Promise<T[]> {
   const rows = await Result.from(read)
@@ -65,7 +85,9 @@ export async function fetchKnowledgeStacksByIds(ids: readonly string[]): Promise
   return ids.length ? readRows('stacks by ids', async () => (await newestFirst().where(inArray(stacks.id, [...ids]))).map(withDefaults)) : []
 }
 
-export const fetchKnowledgeStacksByFolder = (folderId: string) => readRows('stacks by folder', async () => (await newestFirst().where(eq(stacks.folderId, folderId))).map(withDefaults))
+export function fetchKnowledgeStacksByFolder(folderId: string) {
+  return readRows('stacks by folder', async () => (await newestFirst().where(eq(stacks.folderId, folderId))).map(withDefaults))
+}
 
 const foldersNewestFirst = () => getWorkspaceDb().select().from(folders).orderBy(desc(folders.createdAt), desc(folders.id))
 
@@ -85,16 +107,25 @@ export async function updateKnowledgeStack(id: string, changes: KnowledgeStackCh
     const before = stored?.composeSettings?.embeddingModel
     const after = changes.composeSettings.embeddingModel
     // The vectors stay labelled with the model that made them, until they are made anew.
-    if (stored?.vectorInfo && (before?.id !== after?.id || before?.providerId !== after?.providerId))
-      values.vectorInfo = { ...stored.vectorInfo, embeddingModel: stored.vectorInfo.embeddingModel ?? before?.id, embeddingProviderId: stored.vectorInfo.embeddingProviderId ?? before?.providerId }
+    if (stored?.vectorInfo && (before?.id !== after?.id || before?.providerId !== after?.providerId)) {
+      values.vectorInfo = {
+        ...stored.vectorInfo,
+        embeddingModel: stored.vectorInfo.embeddingModel ?? before?.id,
+        embeddingProviderId: stored.vectorInfo.embeddingProviderId ?? before?.providerId,
+      }
+    }
   }
-  return (await getWorkspaceDb().update(stacks).set({ ...values, updatedAt: sql`CURRENT_TIMESTAMP` as unknown as string }).where(eq(stacks.id, id)).returning()).map(withDefaults)
+  return (await getWorkspaceDb().update(stacks).set({ ...values, updatedAt: sql`CURRENT_TIMESTAMP` as unknown as string }).where(eq(stacks.id, id)).returning())
+    .map(withDefaults)
 }
 
 const turns = new Map<string, Promise<unknown>>()
 
 /** Reads a stack and writes what is to change in it; nothing when it is gone. One change after the other: each writes whole lists and would else undo the one before. */
-export function changeKnowledgeStack(id: string, change: (stack: KnowledgeStackRow) => KnowledgeStackChanges | Promise<KnowledgeStackChanges>): Promise<KnowledgeStackRow | null> {
+export function changeKnowledgeStack(
+  id: string,
+  change: (stack: KnowledgeStackRow) => KnowledgeStackChanges | Promise<KnowledgeStackChanges>,
+): Promise<KnowledgeStackRow | null> {
   const turn = (turns.get(id) ?? Promise.resolve()).then(async () => {
     const stack = await fetchKnowledgeStackById(id)
     return stack && ((await updateKnowledgeStack(id, await change(stack)))[0] ?? null)
@@ -109,7 +140,13 @@ export function updateStackItems(id: string, list: ItemList, change: (item: Know
   return changeKnowledgeStack(id, stack => ({ [list]: ((stack[list] ?? []) as KnowledgeStackItem[]).map(change) }))
 }
 
-export const withStatus = <T extends KnowledgeStackItem>(item: T, processingStatus: KnowledgeStackItemStatus): T => ({ ...item, processingStatus, error: processingStatus === 'error' ? item.error : undefined })
+export function withStatus<T extends KnowledgeStackItem>(item: T, processingStatus: KnowledgeStackItemStatus): T {
+  return {
+    ...item,
+    processingStatus,
+    error: processingStatus === 'error' ? item.error : undefined,
+  }
+}
 
 // What a run has done so far
 
@@ -149,10 +186,14 @@ export function applyComposeProgressRows(stack: KnowledgeStackRow, rows: readonl
     if (ofList.size === 0)
       continue
     const items = (stack[list] ?? []) as (KnowledgeStackItem & { checkpointPage?: number })[]
-    Object.assign(merged, { [list]: items.map((item) => {
-      const row = ofList.get(item.id)
-      return row && !isSetSince(item) ? { ...withStatus(item, row.processingStatus), ...list === 'files' && { checkpointPage: row.checkpointPage ?? undefined } } : item
-    }) })
+    Object.assign(merged, {
+      [list]: items.map((item) => {
+        const row = ofList.get(item.id)
+        return row && !isSetSince(item)
+          ? { ...withStatus(item, row.processingStatus), ...list === 'files' && { checkpointPage: row.checkpointPage ?? undefined } }
+          : item
+      }),
+    })
   }
   return merged
 }

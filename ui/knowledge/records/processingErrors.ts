@@ -31,7 +31,15 @@ export interface FileFailure {
 }
 
 /** How errors name the kind of their source. */
-export const ITEM_TYPES: Record<ItemList, string> = { files: 'file', folders: 'folder', notes: 'note', youTubeLinks: 'youTubeLink', webLinks: 'webLink', conversations: 'conversation', conversationProjects: 'conversationProject' }
+export const ITEM_TYPES: Record<ItemList, string> = {
+  files: 'file',
+  folders: 'folder',
+  notes: 'note',
+  youTubeLinks: 'youTubeLink',
+  webLinks: 'webLink',
+  conversations: 'conversation',
+  conversationProjects: 'conversationProject',
+}
 
 export function buildProcessingError(itemId: string, itemType: string, stage: string, thrown: unknown): KnowledgeStackProcessingError {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown))
@@ -39,25 +47,64 @@ export function buildProcessingError(itemId: string, itemType: string, stage: st
   const isModelMissing = error.message.includes('transformers cache')
   const isUnreachable = isModelMissing || isTransientEmbeddingTransportError(error)
   return {
-    message: isModelMissing ? t('knowledgeStack.compose.modelNotFetched') : isUnreachable ? t('knowledgeStack.problems.serviceUnreachable', { reason: original }) : original,
+    message: isModelMissing
+      ? t('knowledgeStack.compose.modelNotFetched')
+      : isUnreachable
+        ? t('knowledgeStack.problems.serviceUnreachable', { reason: original })
+        : original,
     timestamp: new Date().toISOString(),
     stack: error.stack,
-    context: { itemId, itemType, stage, ...isUnreachable && { originalErrorMessage: original, recoveryAction: 'Restore the embedding service and compose again.' } },
+    context: {
+      itemId,
+      itemType,
+      stage,
+      ...isUnreachable && { originalErrorMessage: original, recoveryAction: 'Restore the embedding service and compose again.' },
+    },
   }
 }
 
-interface NamedItem extends KnowledgeStackItem { name?: string, title?: string, url?: string, path?: string, storagePath?: string, conversationId?: string, projectId?: string | null }
+interface NamedItem extends KnowledgeStackItem {
+  name?: string
+  title?: string
+  url?: string
+  path?: string
+  storagePath?: string
+  conversationId?: string
+  projectId?: string | null
+}
 
-export const nameOfItem = ({ name, title, path, url, conversationId, projectId, id }: NamedItem): string => name || title || path || url || conversationId || projectId || id
+export function nameOfItem({ name, title, path, url, conversationId, projectId, id }: NamedItem): string {
+  return name || title || path || url || conversationId || projectId || id
+}
 
 /** Every item of a stack that failed, and every file of a failed folder; the latest first. */
 export function collectKnowledgeStackItemErrors(stack: Partial<Pick<KnowledgeStackRow, ItemList>>): KnowledgeStackItemError[] {
-  const errors = ITEM_LISTS.flatMap(list => ((stack[list] ?? []) as NamedItem[]).filter(({ processingStatus }) => processingStatus === 'error').flatMap((item): KnowledgeStackItemError[] => {
-    const { message = 'Unknown processing error', timestamp = '', context, stack } = item.error ?? {}
-    const own = { itemType: ITEM_TYPES[list], itemId: item.id, itemName: nameOfItem(item), message, timestamp, context, stack, path: (item.path ?? item.storagePath)?.trim() || undefined }
-    const files = list === 'folders' ? (item as KnowledgeStackFolderItem).error?.context?.failedFiles as FileFailure[] | undefined : undefined
-    return [own, ...(files ?? []).map(file => ({ ...file, timestamp: file.timestamp ?? timestamp, itemType: 'file', itemId: `${item.id}::${file.path}`, itemName: file.name }))]
-  }))
+  const errors = ITEM_LISTS.flatMap(list =>
+    ((stack[list] ?? []) as NamedItem[]).filter(({ processingStatus }) => processingStatus === 'error').flatMap((item): KnowledgeStackItemError[] => {
+      const { message = 'Unknown processing error', timestamp = '', context, stack } = item.error ?? {}
+      const own = {
+        itemType: ITEM_TYPES[list],
+        itemId: item.id,
+        itemName: nameOfItem(item),
+        message,
+        timestamp,
+        context,
+        stack,
+        path: (item.path ?? item.storagePath)?.trim() || undefined,
+      }
+      const files = list === 'folders' ? (item as KnowledgeStackFolderItem).error?.context?.failedFiles as FileFailure[] | undefined : undefined
+      return [
+        own,
+        ...(files ?? []).map(file => ({
+          ...file,
+          timestamp: file.timestamp ?? timestamp,
+          itemType: 'file',
+          itemId: `${item.id}::${file.path}`,
+          itemName: file.name,
+        })),
+      ]
+    }),
+  )
   return errors.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp))
 }
 

@@ -11,7 +11,10 @@ type StoreRequestName = NameOf<keyof KnowledgeStoreRequests>
 type StoreChannel<Name extends StoreRequestName> = `knowledgeStackV2SqliteVec:${Name}`
 
 /** Requests that stores of the older kind answer, too, by their names there. */
-const CLASSIC_NAMES: Partial<Record<string, string>> = { ...Object.fromEntries([...CLASSIC_READS, ...CLASSIC_WRITES, ...CLASSIC_EXTRAS].map(name => [name, name])), createDb: 'createPgliteDb' }
+const CLASSIC_NAMES: Partial<Record<string, string>> = {
+  ...Object.fromEntries([...CLASSIC_READS, ...CLASSIC_WRITES, ...CLASSIC_EXTRAS].map(name => [name, name])),
+  createDb: 'createPgliteDb',
+}
 
 /** Asks the store of a stack of the open workspace, whichever kind it is. Nobody waits for it any longer than the signal says. */
 export async function askStore<Name extends StoreRequestName>(
@@ -28,4 +31,6 @@ export async function askStore<Name extends StoreRequestName>(
 }
 
 /** A stack that was never composed has no store yet; one of a restored workspace has lost it. */
-export const isMissingStore = (error: unknown): boolean => /Vector dimensions are required|no such table|PGLite database not found/i.test((error as Error | undefined)?.message ?? '')
+export function isMissingStore(error: unknown): boolean {
+  return /Vector dimensions are required|no such table|PGLite database not found/i.test((error as Error | undefined)?.message ?? '')
+}

@@ -44,7 +44,14 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
   }
   signal.throwIfAborted()
   const knowledgeStackChunksId = await keepChunks(found, settings)
-  context.report({ knowledgeStacks: { knowledgeStackIds: settings.knowledgeStackIds, chunksRetrieved: found.totalChunksRetrieved, knowledgeStackChunksId, structuredQueryMetadata: found.structuredQueryMetadata } })
+  context.report({
+    knowledgeStacks: {
+      knowledgeStackIds: settings.knowledgeStackIds,
+      chunksRetrieved: found.totalChunksRetrieved,
+      knowledgeStackChunksId,
+      structuredQueryMetadata: found.structuredQueryMetadata,
+    },
+  })
   if (!knowledgeStackChunksId)
     return resolved
   return { ...resolved, lineageMessageNodes: lineageMessageNodes.map(node => node === prompt ? { ...node, knowledgeStackChunksId } : node) }

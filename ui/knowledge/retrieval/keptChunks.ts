@@ -8,7 +8,10 @@ import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessageKnowledgeStackChunks as kept, schemaConversationTextMessages as messages, schemaShadowPersonaOutputs as outputs } from '#ui/data/schema/schema.ts'
 
 /** Keeps what a reply was given to read. Answers the record's id, which the reply names; without one the reply comes all the same. */
-export async function keepChunks({ chunks, totalChunksRetrieved, searchQuery, structuredQueryMetadata, fullContentDocumentReferences }: StacksQueryResult, settings: EffectiveStacksInfo): Promise<string | undefined> {
+export async function keepChunks(
+  { chunks, totalChunksRetrieved, searchQuery, structuredQueryMetadata, fullContentDocumentReferences }: StacksQueryResult,
+  settings: EffectiveStacksInfo,
+): Promise<string | undefined> {
   const usedFullContentContext = fullContentDocumentReferences.length > 0
   const saved = await saveConversationTextMessageKnowledgeStackChunks([{
     searchQuery,
@@ -16,7 +19,11 @@ export async function keepChunks({ chunks, totalChunksRetrieved, searchQuery, st
     totalChunksRetrieved,
     chunks: chunks.map(chunk => ({ ...chunk })),
     querySettings: settings,
-    extras: { ...structuredQueryMetadata && { structuredQueryMetadata }, usedFullContentContext, ...usedFullContentContext && { fullContentDocumentReferences } },
+    extras: {
+      ...structuredQueryMetadata && { structuredQueryMetadata },
+      usedFullContentContext,
+      ...usedFullContentContext && { fullContentDocumentReferences },
+    },
   }])
   if (saved.isErr)
     logError('saveKnowledgeStackChunks: Failed to save knowledge stack chunks', saved.error)

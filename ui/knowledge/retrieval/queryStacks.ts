@@ -83,7 +83,9 @@ function tellNotSearched(stack: KnowledgeStackRow, reason: string): void {
 const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
 
 /** What the chosen stacks hold on a question. Throws only when it was stopped; a stack that fails is left out, and the user can read why. */
-export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUpdate, modelInfo, signal, ...context }: StacksQuery): Promise<StacksQueryResult> {
+export async function queryKnowledgeStacks(
+  { query, settings, onWaitingMessageUpdate, modelInfo, signal, ...context }: StacksQuery,
+): Promise<StacksQueryResult> {
   const { numberOfChunks, similarityThreshold, searchType, synthesizePrompt, enablePiiScrubbing, fullContentContextLimit, rerankModel } = settings
   signal.throwIfAborted()
   const rows = await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)
@@ -110,7 +112,14 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
   let searchQuery = query
   let structuredQueryMetadata: StructuredQueryResult | undefined
   if (modelInfo && (synthesizePrompt || fullContentContextLimit > 0)) {
-    const written = await synthesizeSearchQuery({ ...context, originalQuery: query, synthesizeType: synthesizePrompt ? 'explicit' : 'implicit', modelInfo, onWaitingMessageUpdate, signal })
+    const written = await synthesizeSearchQuery({
+      ...context,
+      originalQuery: query,
+      synthesizeType: synthesizePrompt ? 'explicit' : 'implicit',
+      modelInfo,
+      onWaitingMessageUpdate,
+      signal,
+    })
     structuredQueryMetadata = written.structuredQueryResult
     // Unless the user wants the query rewritten, the model only judges how much to bring.
     if (synthesizePrompt)
@@ -147,16 +156,29 @@ export async function queryKnowledgeStacks({ query, settings, onWaitingMessageUp
     tellNotSearched(stack, result.error.message)
   }
 
-  const documents = await findWholeDocuments({ structuredQueryResult: structuredQueryMetadata, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })
+  const documents = await findWholeDocuments({
+    structuredQueryResult: structuredQueryMetadata,
+    fullContentContextLimit,
+    chunks: found,
+    stacks,
+    piiModelInfo,
+    signal,
+  })
   const chunks = documents.length > 0 ? documents : found
   // Tells that nothing was close enough, but not at the lowest threshold, which leaves out what nobody would miss, nor for a model that searches by itself: it may ask in other words.
-  if (chunks.length === 0 && answering.length > 0 && similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && settings.mode === 'push')
-    warnOnce(`${context.chatSplitId} ${settings.knowledgeStackIds} ${similarityThreshold}`, t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
+  if (chunks.length === 0 && answering.length > 0 && similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && settings.mode === 'push') {
+    warnOnce(
+      `${context.chatSplitId} ${settings.knowledgeStackIds} ${similarityThreshold}`,
+      t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }),
+    )
+  }
   return {
     chunks,
     totalChunksRetrieved: found.length,
     searchQuery,
     structuredQueryMetadata,
-    fullContentDocumentReferences: documents.filter(({ isFullContent }) => isFullContent).map(({ metadata }) => String(metadata.documentMetadata.filePath ?? metadata.itemId)),
+    fullContentDocumentReferences: documents.filter(({ isFullContent }) => isFullContent).map(({ metadata }) =>
+      String(metadata.documentMetadata.filePath ?? metadata.itemId),
+    ),
   }
 }

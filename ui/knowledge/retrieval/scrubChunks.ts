@@ -9,12 +9,19 @@ export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelIn
   const fresh = chunks.filter(isNew)
   const texts = fresh.length > 0 ? await scrubTextsWithPiiModel(fresh.map(({ chunkText }) => chunkText), piiModelInfo, signal) : []
   // A text that cannot be stored is scrubbed again next time.
-  await Promise.allSettled(fresh.map(({ knowledgeStackId, chunkId }, index) => askStore('updateScrubbedChunk', { knowledgeStackId, chunkId, scrubbedChunk: texts[index]! }, signal)))
+  await Promise.allSettled(
+    fresh.map(({ knowledgeStackId, chunkId }, index) => askStore('updateScrubbedChunk', { knowledgeStackId, chunkId, scrubbedChunk: texts[index]! }, signal)),
+  )
   signal?.throwIfAborted()
 
   return chunks.map((chunk) => {
     const scrubbedChunk = isNew(chunk) ? texts[fresh.indexOf(chunk)]! : chunk.scrubbedChunk!
     const lengths = isNew(chunk) && { originalTextLength: chunk.chunkText.length, scrubbedTextLength: scrubbedChunk.length }
-    return { ...chunk, chunkText: markPlaceholders(scrubbedChunk, chunk.metadata.itemId), scrubbedChunk, metadata: { ...chunk.metadata, piiScrubbed: true, usedCachedScrubbedChunk: !isNew(chunk), ...lengths } }
+    return {
+      ...chunk,
+      chunkText: markPlaceholders(scrubbedChunk, chunk.metadata.itemId),
+      scrubbedChunk,
+      metadata: { ...chunk.metadata, piiScrubbed: true, usedCachedScrubbedChunk: !isNew(chunk), ...lengths },
+    }
   })
 }

@@ -97,7 +97,9 @@ export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Prom
   })
 }
 
-export async function searchKnowledgeStack({ knowledgeStackId, ...search }: StackSearch & { knowledgeStackId: string }): Promise<Result<{ knowledgeStackTitle: string, chunks: FoundChunk[] }>> {
+export async function searchKnowledgeStack(
+  { knowledgeStackId, ...search }: StackSearch & { knowledgeStackId: string },
+): Promise<Result<{ knowledgeStackTitle: string, chunks: FoundChunk[] }>> {
   if (search.enablePiiScrubbing && !search.piiModelInfo)
     return Result.err(new Error('PII scrubbing is enabled but no model is assigned.'))
   const stack = await fetchKnowledgeStackById(knowledgeStackId)

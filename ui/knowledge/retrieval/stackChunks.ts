@@ -17,7 +17,9 @@ export function loadKnowledgeStackChunkItems({ knowledgeStackId }: OfStack): Pro
   return Result.from(async () => {
     try {
       const items = await askStore('getStitchableItems', { knowledgeStackId })
-      const documentInfoMap = items.length > 0 ? await askStore('getDocumentInfoByItemIds', { knowledgeStackId, itemIds: items.map(({ itemId }) => itemId) }) : new Map()
+      const documentInfoMap = items.length > 0
+        ? await askStore('getDocumentInfoByItemIds', { knowledgeStackId, itemIds: items.map(({ itemId }) => itemId) })
+        : new Map()
       return { items, documentInfoMap }
     }
     catch (error) {
@@ -47,7 +49,9 @@ async function markKnowledgeStackChunksInvalid({ knowledgeStackId, reason, delet
 }
 
 /** Answers how many there were. */
-export function deleteKnowledgeStackChunksBatch({ knowledgeStackId, chunkIds, reason }: OfStack & { chunkIds: string[], reason: string }): Promise<Result<number>> {
+export function deleteKnowledgeStackChunksBatch(
+  { knowledgeStackId, chunkIds, reason }: OfStack & { chunkIds: string[], reason: string },
+): Promise<Result<number>> {
   return Result.from(async () => {
     const deletedCount = chunkIds.length > 0 ? await askStore('batchDeleteChunksByChunkIds', { knowledgeStackId, chunkIds }) : 0
     if (deletedCount > 0)

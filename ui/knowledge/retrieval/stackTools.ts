@@ -19,7 +19,11 @@ interface StackToolsOptions extends Omit<StacksQuery, 'query' | 'signal'>, Pick<
 const never = new AbortController().signal
 
 /** Runs a tool. The model reads why it failed; only what was stopped is thrown. */
-async function answer<Answer extends object, Empty extends object>(signal: AbortSignal, empty: Empty, work: () => Promise<Answer>): Promise<Answer | Empty & { error: string }> {
+async function answer<Answer extends object, Empty extends object>(
+  signal: AbortSignal,
+  empty: Empty,
+  work: () => Promise<Answer>,
+): Promise<Answer | Empty & { error: string }> {
   signal.throwIfAborted()
   try {
     return await work()
@@ -65,13 +69,31 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
       if (found.chunks.length > 0) {
         found.chunks.forEach(chunk => given.set(chunk.chunkId, chunk))
         // The chunks of earlier searches may be unscrubbed, when the model asks for scrubbing only now.
-        const knowledgeStackChunksId = await keepChunks({ ...found, chunks: [...given.values()] }, { ...ownSettings, enablePiiScrubbing: settings.enablePiiScrubbing })
-        report({ knowledgeStacks: { knowledgeStackIds: settings.knowledgeStackIds, chunksRetrieved: given.size, knowledgeStackChunksId, structuredQueryMetadata: found.structuredQueryMetadata } })
+        const knowledgeStackChunksId = await keepChunks(
+          { ...found, chunks: [...given.values()] },
+          { ...ownSettings, enablePiiScrubbing: settings.enablePiiScrubbing },
+        )
+        report({
+          knowledgeStacks: {
+            knowledgeStackIds: settings.knowledgeStackIds,
+            chunksRetrieved: given.size,
+            knowledgeStackChunksId,
+            structuredQueryMetadata: found.structuredQueryMetadata,
+          },
+        })
       }
       abortSignal.throwIfAborted()
       const isScrubbed = ownSettings.enablePiiScrubbing
       return {
-        results: found.chunks.map(({ chunkText, similarity, knowledgeStackId, knowledgeStackName, metadata: { itemId, documentType, documentMetadata: { fileName, filePath, mimeType } } }) => ({
+        results: found.chunks.map((
+          {
+            chunkText,
+            similarity,
+            knowledgeStackId,
+            knowledgeStackName,
+            metadata: { itemId, documentType, documentMetadata: { fileName, filePath, mimeType } },
+          },
+        ) => ({
           content: chunkText,
           // Files are often named for people.
           metadata: { ...!isScrubbed && { fileName, filePath }, mimeType, score: similarity, knowledgeStackId, knowledgeStackName, itemId, documentType },
@@ -93,7 +115,9 @@ function listTool({ settings }: StackToolsOptions) {
     description: 'List all knowledge stacks that the user has chosen, with their metadata',
     inputSchema: z.object({}),
     execute: (_, { abortSignal = never }) => answer(abortSignal, { knowledgeStacks: [] }, async () => ({
-      knowledgeStacks: (await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)).map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({
+      knowledgeStacks: (await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)).map((
+        { id, title, composeSettings, querySettings, files, vectorInfo },
+      ) => ({
         id,
         title,
         composeSettings,
@@ -121,33 +145,64 @@ function contentsTool(options: StackToolsOptions) {
   return tool({
     description: 'Get list of files, notes, videos, web pages and conversations in a knowledge stack',
     inputSchema: z.object({ knowledgeStackId: z.string(), contentType: z.enum(['all', 'files', 'notes']).default('all') }),
-    execute: ({ knowledgeStackId, contentType }, { abortSignal = never }) => answer(abortSignal, { contents: { files: [], notes: [], youTubeLinks: [] } }, async () => {
-      assertChosen(knowledgeStackId, options)
-      const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
-      const { files, notes, youTubeLinks } = stack
-      const others = await listOtherDocuments(knowledgeStackId, new Set([...files ?? [], ...notes ?? [], ...youTubeLinks ?? []].map(({ id }) => id)), abortSignal)
-      const listed = <T>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? list ?? [] : []
-      const all = {
-        files: [
-          ...listed(files, 'all', 'files').map(({ id, name, path, size, type, lastModifiedAt, processingStatus }) => ({ id, name, path, size, type, lastModifiedAt, processingStatus })),
-          ...listed(others('file'), 'all', 'files').map(({ id, fileName: name, filePath: path, fileSize: size, fileType: type, lastModifiedAt }) => ({ id, name, path, size, type, lastModifiedAt, processingStatus: 'completed' })),
-        ],
-        notes: listed(notes, 'all', 'notes').map(({ id, title, type, createdAt, updatedAt, processingStatus }) => ({ id, title, type, createdAt, updatedAt, processingStatus })),
-        youTubeLinks: listed(youTubeLinks, 'all').map(({ id, title, url, videoId, processingStatus }) => ({ id, title, url, videoId, processingStatus })),
-        webLinks: listed(others('webLink'), 'all').map(({ id, webLinkTitle: title, webLinkUrl: url }) => ({ id, title, url })),
-        conversations: listed(others('conversation'), 'all').map(({ id, conversationTitle: title, lastActivityAt }) => ({ id, title, lastActivityAt })),
-      }
-      const contents = Object.fromEntries(Object.entries(all).map(([kind, list]) => [kind, list.slice(0, MOST_LISTED)]))
-      // `totalItems` tells the model when the lists are cut.
-      return { knowledgeStackId, knowledgeStackTitle: stack.title, contents, totalItems: Object.values(all).reduce((sum, list) => sum + list.length, 0) }
-    }),
+    execute: ({ knowledgeStackId, contentType }, { abortSignal = never }) =>
+      answer(abortSignal, { contents: { files: [], notes: [], youTubeLinks: [] } }, async () => {
+        assertChosen(knowledgeStackId, options)
+        const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
+        const { files, notes, youTubeLinks } = stack
+        const others = await listOtherDocuments(
+          knowledgeStackId,
+          new Set([...files ?? [], ...notes ?? [], ...youTubeLinks ?? []].map(({ id }) => id)),
+          abortSignal,
+        )
+        const listed = <T>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? list ?? [] : []
+        const all = {
+          files: [
+            ...listed(files, 'all', 'files').map(({ id, name, path, size, type, lastModifiedAt, processingStatus }) => ({
+              id,
+              name,
+              path,
+              size,
+              type,
+              lastModifiedAt,
+              processingStatus,
+            })),
+            ...listed(others('file'), 'all', 'files').map(({ id, fileName: name, filePath: path, fileSize: size, fileType: type, lastModifiedAt }) => ({
+              id,
+              name,
+              path,
+              size,
+              type,
+              lastModifiedAt,
+              processingStatus: 'completed',
+            })),
+          ],
+          notes: listed(notes, 'all', 'notes').map(({ id, title, type, createdAt, updatedAt, processingStatus }) => ({
+            id,
+            title,
+            type,
+            createdAt,
+            updatedAt,
+            processingStatus,
+          })),
+          youTubeLinks: listed(youTubeLinks, 'all').map(({ id, title, url, videoId, processingStatus }) => ({ id, title, url, videoId, processingStatus })),
+          webLinks: listed(others('webLink'), 'all').map(({ id, webLinkTitle: title, webLinkUrl: url }) => ({ id, title, url })),
+          conversations: listed(others('conversation'), 'all').map(({ id, conversationTitle: title, lastActivityAt }) => ({ id, title, lastActivityAt })),
+        }
+        const contents = Object.fromEntries(Object.entries(all).map(([kind, list]) => [kind, list.slice(0, MOST_LISTED)]))
+        // `totalItems` tells the model when the lists are cut.
+        return { knowledgeStackId, knowledgeStackTitle: stack.title, contents, totalItems: Object.values(all).reduce((sum, list) => sum + list.length, 0) }
+      }),
   })
 }
 
 function documentTool(options: StackToolsOptions) {
   return tool({
     description: 'Retrieve full content of a specific document from a knowledge stack',
-    inputSchema: z.object({ knowledgeStackId: z.string(), filePath: z.string().describe('Path, name or id of the document, as a search or the list of contents gives it') }),
+    inputSchema: z.object({
+      knowledgeStackId: z.string(),
+      filePath: z.string().describe('Path, name or id of the document, as a search or the list of contents gives it'),
+    }),
     execute: ({ knowledgeStackId, filePath }, { abortSignal = never }) => answer(abortSignal, { content: '' }, async () => {
       assertChosen(knowledgeStackId, options)
       const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()

@@ -19,8 +19,14 @@ interface WholeDocumentsRequest {
 /** The documents that the model named, else those of the chunks, with the stack in which each may lie. */
 function chooseDocuments({ structuredQueryResult, chunks, stacks }: WholeDocumentsRequest): { reference: string, stackIds: string[] }[] {
   const names = structuredQueryResult?.documentReferences ?? []
-  if (names.length === 0)
-    return [...new Map(chunks.map(({ knowledgeStackId, metadata: { itemId } }) => [`${knowledgeStackId} ${itemId}`, { reference: itemId, stackIds: [knowledgeStackId] }])).values()]
+  if (names.length === 0) {
+    return [
+      ...new Map(
+        chunks.map(({ knowledgeStackId, metadata: { itemId } }) => [`${knowledgeStackId} ${itemId}`, { reference: itemId, stackIds: [knowledgeStackId] }]),
+      )
+        .values(),
+    ]
+  }
   return names.map((name) => {
     const hit = chunks.find(({ metadata: { itemId, documentMetadata } }) => [documentMetadata?.fileName, documentMetadata?.filePath, itemId].includes(name))
     return hit ? { reference: hit.metadata.itemId, stackIds: [hit.knowledgeStackId] } : { reference: name, stackIds: stacks.map(({ id }) => id) }
@@ -44,34 +50,41 @@ export async function findWholeDocuments(request: WholeDocumentsRequest): Promis
     }
     return undefined
   }))
-  const found = documents.filter(document => document !== undefined).map(({ knowledgeStackId, itemId, itemName, itemPath, itemType, content, totalChunks }): FoundChunk => {
-    const ofStack = chunks.filter(chunk => chunk.knowledgeStackId === knowledgeStackId)
-    const known = ofStack.find(({ metadata }) => metadata.itemId === itemId)?.metadata
-    const knowledgeStackName = stacks.find(({ id }) => id === knowledgeStackId)?.title
-    return {
-      chunkId: `fullContent-${knowledgeStackId}-${itemId}`,
-      chunkText: content,
-      metadata: {
-        itemId,
-        documentType: known?.documentType ?? itemType,
+  const found = documents.filter(document => document !== undefined).map(
+    ({ knowledgeStackId, itemId, itemName, itemPath, itemType, content, totalChunks }): FoundChunk => {
+      const ofStack = chunks.filter(chunk => chunk.knowledgeStackId === knowledgeStackId)
+      const known = ofStack.find(({ metadata }) => metadata.itemId === itemId)?.metadata
+      const knowledgeStackName = stacks.find(({ id }) => id === knowledgeStackId)?.title
+      return {
+        chunkId: `fullContent-${knowledgeStackId}-${itemId}`,
+        chunkText: content,
+        metadata: {
+          itemId,
+          documentType: known?.documentType ?? itemType,
+          knowledgeStackId,
+          knowledgeStackName,
+          documentMetadata: known?.documentMetadata ?? { fileName: itemName, filePath: itemPath },
+          isFullContent: true,
+          totalChunks,
+        },
+        score: 1,
+        similarity: 1,
+        searchType: 'fullContent',
         knowledgeStackId,
         knowledgeStackName,
-        documentMetadata: known?.documentMetadata ?? { fileName: itemName, filePath: itemPath },
         isFullContent: true,
-        totalChunks,
-      },
-      score: 1,
-      similarity: 1,
-      searchType: 'fullContent',
-      knowledgeStackId,
-      knowledgeStackName,
-      isFullContent: true,
-    }
-  })
+      }
+    },
+  )
   if (found.length === 0)
     return []
   logDebug('processFullContentContext: Replaced chunks with full content', found.length)
   // More may be named than are allowed.
   const isLacking = found.length < (structuredQueryResult.documentReferences?.length || documents.length)
-  return [...found, ...chunks.filter(chunk => isLacking && !found.some(({ knowledgeStackId, metadata }) => knowledgeStackId === chunk.knowledgeStackId && metadata.itemId === chunk.metadata.itemId))]
+  return [
+    ...found,
+    ...chunks.filter(chunk =>
+      isLacking && !found.some(({ knowledgeStackId, metadata }) => knowledgeStackId === chunk.knowledgeStackId && metadata.itemId === chunk.metadata.itemId),
+    ),
+  ]
 }

@@ -26,12 +26,16 @@ export interface ConversationOption {
 }
 
 /** All projects, each below its parent, and all conversations that are kept, the latest first. */
-export function listConversationSourceOptions({ withArchived = false } = {}): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
+export function listConversationSourceOptions(
+  { withArchived = false } = {},
+): Promise<Result<{ projects: ProjectOption[], conversations: ConversationOption[] }>> {
   return Result.from(async () => {
     const db = getWorkspaceDb()
     const { id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt } = schemaConversationTexts
     // Reads few columns, since followed projects ask for them whenever somebody has written something.
-    const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt }).from(schemaConversationTexts).where(and(isNotVapor, withArchived ? undefined : isNull(archivedAt)))
+    const conversationQuery = db.select({ id, title, projectId, lastActivityAt, chatSplitsOrder, archivedAt }).from(schemaConversationTexts).where(
+      and(isNotVapor, withArchived ? undefined : isNull(archivedAt)),
+    )
     const [storedProjects, conversationRows] = await Promise.all([db.select().from(schemaConversationTextProjects), conversationQuery])
     const projectRows = storedProjects.map(row => ({ ...row, name: folderName(row) }))
     const conversationsOf = Map.groupBy(conversationRows, ({ projectId }) => projectId)
@@ -48,13 +52,29 @@ export function listConversationSourceOptions({ withArchived = false } = {}): Pr
         const projectLineage = lineage.map(({ id }) => id)
         const own = conversationsOf.get(id) ?? []
         projects.push({ id, name, path, conversationCount: own.length })
-        conversations.push(...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder, archivedAt }) =>
-          ({ id: conversationId, title: title || t('conversation.untitled'), projectId: id, projectName: name, projectPath: path, projectLineage, lastActivityAt, chatSplitsOrder, isArchived: archivedAt !== null })))
+        conversations.push(
+          ...own.map(({ id: conversationId, title, lastActivityAt, chatSplitsOrder, archivedAt }) => ({
+            id: conversationId,
+            title: title || t('conversation.untitled'),
+            projectId: id,
+            projectName: name,
+            projectPath: path,
+            projectLineage,
+            lastActivityAt,
+            chatSplitsOrder,
+            isArchived: archivedAt !== null,
+          })),
+        )
         walk(id, lineage)
       }
     }
     walk(null, [])
-    return { projects, conversations: conversations.toSorted(({ lastActivityAt: one }, { lastActivityAt: other }) => Number((one ?? '') < (other ?? '')) - Number((one ?? '') > (other ?? ''))) }
+    return {
+      projects,
+      conversations: conversations.toSorted(({ lastActivityAt: one }, { lastActivityAt: other }) =>
+        Number((one ?? '') < (other ?? '')) - Number((one ?? '') > (other ?? '')),
+      ),
+    }
   })
 }
 
@@ -68,7 +88,12 @@ export async function findProjectName(projectId: string | null): Promise<string 
 export async function countMessages(conversationIds: string[]): Promise<(conversationId: string) => number> {
   const wanted = sql`(SELECT value FROM json_each(${JSON.stringify(conversationIds)}))`
   const { conversationId } = chatSplits
-  const rows = await getWorkspaceDb().select({ conversationId, total: count() }).from(chatSplits).innerJoin(messages, eq(messages.chatSplitId, chatSplits.id)).where(inArray(conversationId, wanted)).groupBy(conversationId)
+  const rows = await getWorkspaceDb()
+    .select({ conversationId, total: count() })
+    .from(chatSplits)
+    .innerJoin(messages, eq(messages.chatSplitId, chatSplits.id))
+    .where(inArray(conversationId, wanted))
+    .groupBy(conversationId)
   const totals = new Map(rows.map(row => [row.conversationId, row.total]))
   return id => totals.get(id) ?? 0
 }
@@ -79,7 +104,10 @@ const HIDDEN = ['hidden', 'isolatedContextHidden']
 export const hashOfSplitOrder = (order: readonly string[] | null): string => (order ?? []).join(',')
 
 /** One conversation with all its chats, as a stack reads it. */
-export async function exportConversationAsMarkdown(conversationId: string, branchMode = 'all'): Promise<{ content: string, lastActivityAt: string | null, chatSplitsOrderHash: string }> {
+export async function exportConversationAsMarkdown(
+  conversationId: string,
+  branchMode = 'all',
+): Promise<{ content: string, lastActivityAt: string | null, chatSplitsOrderHash: string }> {
   const conversation = (await fetchConversationTextById(conversationId)).unwrap()
   if (!conversation)
     throw new Error(t('knowledgeStack.problems.conversationGone'))

@@ -13,7 +13,12 @@ async function dropCopy(storagePath?: string): Promise<void> {
 }
 
 /** Changes how a file of a stack is read. A static one is copied to the stack's own files first. */
-export function changeLoadMode(knowledgeStackId: string, file: KnowledgeStackFile, loadMode: KnowledgeStackLoadMode, onProgress?: (percent: number) => void): Promise<Result<KnowledgeStackRow>> {
+export function changeLoadMode(
+  knowledgeStackId: string,
+  file: KnowledgeStackFile,
+  loadMode: KnowledgeStackLoadMode,
+  onProgress?: (percent: number) => void,
+): Promise<Result<KnowledgeStackRow>> {
   return Result.from(async () => {
     const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
     if (!workspaceSlug)

@@ -39,7 +39,11 @@ function* walk(nodes: readonly FolderContentsNode[]): Generator<Exclude<FolderCo
 const isEmpty = (nodes: readonly FolderContentsNode[]): boolean => nodes.every(node => 'children' in node && !node.ignored && isEmpty(node.children))
 
 /** Nothing when the folder is empty: the place of a disk that is not connected looks like that. */
-export async function listFolderFileItems(knowledgeStackId: string, folder: KnowledgeStackFolderItem, ignoreRules = DEFAULT_IGNORE_RULES): Promise<KnowledgeStackFile[] | undefined> {
+export async function listFolderFileItems(
+  knowledgeStackId: string,
+  folder: KnowledgeStackFolderItem,
+  ignoreRules = DEFAULT_IGNORE_RULES,
+): Promise<KnowledgeStackFile[] | undefined> {
   const contents = isRunningAsApp ? await requireDesktopApi().sendAndReceive('knowledgeStackV2:getFolderContents', folder.path, ignoreRules) : []
   if (isEmpty(contents))
     return undefined
@@ -67,10 +71,16 @@ export async function readFolderManifest(of: StackFolder, folderPath: string): P
 }
 
 /** A manifest is written every few seconds. What was finished since, before the program was killed, is known to the store alone. */
-export function addFinished({ begunAt, completed }: FolderManifest, members: readonly KnowledgeStackFile[], documents: readonly KnowledgeStackDocumentSummary[]): void {
+export function addFinished(
+  { begunAt, completed }: FolderManifest,
+  members: readonly KnowledgeStackFile[],
+  documents: readonly KnowledgeStackDocumentSummary[],
+): void {
   // The store knows the time by the second, and a hundred files may be finished in one.
   const begun = new Date(begunAt).setMilliseconds(0)
-  const finished = new Map(documents.filter(({ isWhole, createdAt }) => isWhole && createdAt.getTime() >= begun).map(({ itemId, documentMetadata }) => [itemId, documentMetadata]))
+  const finished = new Map(
+    documents.filter(({ isWhole, createdAt }) => isWhole && createdAt.getTime() >= begun).map(({ itemId, documentMetadata }) => [itemId, documentMetadata]),
+  )
   for (const { id: itemId, path, size = 0, lastModifiedAt } of members) {
     const source = finished.get(itemId)
     const isSame = size === (source?.fileSize ?? source?.messageCount ?? size) && lastModifiedAt === (source?.lastModifiedAt ?? source?.lastActivityAt)
@@ -95,7 +105,8 @@ export async function deleteFolderManifest(of: StackFolder): Promise<void> {
 export function planFolder<Member extends KnowledgeStackFile & { isArchived?: boolean }>({ completed }: FolderManifest, members: readonly Member[]) {
   const files = members.filter(({ path, isArchived }) => !isArchived || completed[path])
   // The size of conversations was not always noted; theirs is 0 then.
-  const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) => [0, size].includes(completed[path]?.size ?? -1) && completed[path]?.modifiedAt === lastModifiedAt
+  const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) =>
+    [0, size].includes(completed[path]?.size ?? -1) && completed[path]?.modifiedAt === lastModifiedAt
   const paths = new Set(files.map(({ path }) => path))
   const toCompose = files.filter(file => !isUnchanged(file) || completed[file.path]!.lastCompletedPage)
   return {

@@ -32,7 +32,10 @@ interface LinkPlace { knowledgeStackId: string, workspaceSlug: string }
 /** Reading a page for a stack may cost so many tokens, unless the user has said otherwise. */
 export const DEFAULT_TOKEN_BUDGET = 10_000
 
-async function readPage({ url, title: ownTitle, description: ownDescription, tokenBudget = DEFAULT_TOKEN_BUDGET }: KnowledgeStackWebLink, signal?: AbortSignal) {
+async function readPage(
+  { url, title: ownTitle, description: ownDescription, tokenBudget = DEFAULT_TOKEN_BUDGET }: KnowledgeStackWebLink,
+  signal?: AbortSignal,
+) {
   const read = await Result.from(() => readWebpage(url, signal, { tokenBudget }))
   signal?.throwIfAborted()
   if (read.isErr)
@@ -47,18 +50,39 @@ async function readTranscript({ url, title: ownTitle, videoId = parseYouTubeVide
   const { title, author, channel, duration_in_seconds: duration, thumbnail_url: thumbnail, transcript } = await readVideo(videoId ?? '', signal)
   if (!transcript.length)
     throw new Error(t('knowledgeStack.problems.noTranscript', { title }))
-  const content = [`Title: ${title}`, `Author: ${author ?? ''}`, `Channel: ${channel?.name ?? ''}`, `Duration in Seconds: ${duration ?? ''}`, 'Transcript:', '----------', formatYouTubeTranscript(transcript)].join('\n')
+  const content = [
+    `Title: ${title}`,
+    `Author: ${author ?? ''}`,
+    `Channel: ${channel?.name ?? ''}`,
+    `Duration in Seconds: ${duration ?? ''}`,
+    'Transcript:',
+    '----------',
+    formatYouTubeTranscript(transcript),
+  ]
+    .join('\n')
   return { facts: { title: title || ownTitle, videoId, duration, thumbnail }, fileName: `${videoId}.txt`, content }
 }
 
 /** Reads a link and keeps its text with the stack, so that composing it again needs no network. Answers what is known of it now. */
-export async function readLink(kind: LinkKind, place: LinkPlace, source: KnowledgeStackWebLink | KnowledgeStackYouTubeLink, signal?: AbortSignal): Promise<Partial<KnowledgeStackWebLink | KnowledgeStackYouTubeLink>> {
-  const { facts, fileName, content } = kind === 'webLinks' ? await readPage(source as KnowledgeStackWebLink, signal) : await readTranscript(source as KnowledgeStackYouTubeLink, signal)
+export async function readLink(
+  kind: LinkKind,
+  place: LinkPlace,
+  source: KnowledgeStackWebLink | KnowledgeStackYouTubeLink,
+  signal?: AbortSignal,
+): Promise<Partial<KnowledgeStackWebLink | KnowledgeStackYouTubeLink>> {
+  const { facts, fileName, content } = kind === 'webLinks'
+    ? await readPage(source as KnowledgeStackWebLink, signal)
+    : await readTranscript(source as KnowledgeStackYouTubeLink, signal)
   return { ...facts, storagePath: (await writeCachedKnowledgeStackFile({ ...place, fileId: source.id, fileName, content })).unwrap() }
 }
 
 /** Reads links as they come into a stack. */
-export async function readLinks(kind: LinkKind, knowledgeStackId: string, links: string[], tokenBudget?: number): Promise<{ sources: (KnowledgeStackWebLink | KnowledgeStackYouTubeLink)[], failures: LinkFailure[] }> {
+export async function readLinks(
+  kind: LinkKind,
+  knowledgeStackId: string,
+  links: string[],
+  tokenBudget?: number,
+): Promise<{ sources: (KnowledgeStackWebLink | KnowledgeStackYouTubeLink)[], failures: LinkFailure[] }> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
   const failures: LinkFailure[] = []
   const sources = await Promise.all(links.map(async (link) => {

@@ -23,7 +23,9 @@ interface ItemData {
 }
 export type ComposeItemType = keyof ItemData
 /** One source on its way into a stack. */
-export type ComposeItem = { [Type in ComposeItemType]: { id: string, type: Type, data: ItemData[Type], processingStatus: KnowledgeStackItemStatus } }[ComposeItemType]
+export type ComposeItem = {
+  [Type in ComposeItemType]: { id: string, type: Type, data: ItemData[Type], processingStatus: KnowledgeStackItemStatus }
+}[ComposeItemType]
 
 /** Only PDFs can be read from a later page on. */
 export const isResumable = ({ type, data }: ComposeItem): boolean => type === 'file' && /pdf$/i.test(data.type || data.name)
@@ -81,7 +83,10 @@ const withWholeWords = (text: string): string => text.replace(/<\/?sub>/g, '')
 /** The text of a document piece by piece: a page, a sheet. An archive names each of its files, also when none of them can be read. */
 async function* streamDocument(document: File, { signal, lastCompletedPage }: StreamOptions): AsyncGenerator<TextPiece> {
   let [isArchive, isRead, isLacking] = [false, false, false]
-  for await (const { contentStream } of streamAttachmentFileContents([document], { pdfStartPage: lastCompletedPage ? lastCompletedPage + 1 : undefined, signal })) {
+  for await (const { contentStream } of streamAttachmentFileContents([document], {
+    pdfStartPage: lastCompletedPage ? lastCompletedPage + 1 : undefined,
+    signal,
+  })) {
     for await (const piece of contentStream) {
       isArchive ||= piece.filePath !== undefined
       isRead ||= hasText(piece)

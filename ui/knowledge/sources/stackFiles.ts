@@ -9,7 +9,10 @@ import { Result } from '#ui/core/result.ts'
 const STREAM_CHUNK_SIZE = 256 * 1024
 
 const TEXT_TYPES = /^(?:text\/(?!rtf)|application\/(?:json|xml|yaml|javascript|x-httpd-php)$|video\/youtube$)/i
-const TEXT_EXTENSIONS = new Set('txt md html htm xml css csv js jsx ts tsx json yaml yml py java c cpp h hpp cs php rb go rs kt swift sh bash sql ini conf config env dockerfile log vue svelte astro toml lock gitignore'.split(' '))
+const TEXT_EXTENSIONS = new Set(
+  'txt md html htm xml css csv js jsx ts tsx json yaml yml py java c cpp h hpp cs php rb go rs kt swift sh bash sql ini conf config env dockerfile log vue svelte astro toml lock gitignore'
+    .split(' '),
+)
 
 /** A text as it stands: its chunks can be joined to the whole again. */
 export function isFileStitchable(name?: string | null, mimeType?: string | null): boolean {
@@ -60,8 +63,12 @@ function answered<T extends object>(answer: T | SourceFailure, { path, loadMode 
   throw new Error(t('knowledgeStack.sourceErrors.failed', { mode: t(`knowledgeStack.sourceErrors.modes.${loadMode}`), reason }))
 }
 
-export const fetchStackFile = async (source: SourceOfFile) => answered(await desktopFor(source.name).sendAndReceive('knowledgeStackV2:fetchFile', source.path), source, 'file')
-export const fetchStackFileInfo = async (source: SourceOfFile) => answered(await desktopFor(source.name).sendAndReceive('knowledgeStackV2:fetchFileInfo', source.path), source, 'file info')
+export async function fetchStackFile(source: SourceOfFile) {
+  return answered(await desktopFor(source.name).sendAndReceive('knowledgeStackV2:fetchFile', source.path), source, 'file')
+}
+export async function fetchStackFileInfo(source: SourceOfFile) {
+  return answered(await desktopFor(source.name).sendAndReceive('knowledgeStackV2:fetchFileInfo', source.path), source, 'file info')
+}
 
 /** A large file in pieces. Ends the reading in the desktop process when nobody wants the rest. */
 export async function* streamStackFile(source: SourceOfFile, signal?: AbortSignal): AsyncGenerator<Uint8Array<ArrayBuffer>> {
@@ -97,7 +104,8 @@ export async function* streamStackFile(source: SourceOfFile, signal?: AbortSigna
   ]
   signal?.addEventListener('abort', notice)
   try {
-    streamId = answered(await desktop.sendAndReceive('knowledgeStackV2:fetchFileStream', { filePath: source.path, chunkSize: STREAM_CHUNK_SIZE }), source, 'file stream').streamId
+    const stream = await desktop.sendAndReceive('knowledgeStackV2:fetchFileStream', { filePath: source.path, chunkSize: STREAM_CHUNK_SIZE })
+    streamId = answered(stream, source, 'file stream').streamId
     pieces.push(...early.filter(event => event.streamId === streamId).map(({ chunk }) => chunk))
     while (!signal?.aborted) {
       const next = wake.promise

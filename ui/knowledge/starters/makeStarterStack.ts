@@ -11,7 +11,9 @@ export function makeStarterStack({ name, description, notes }: StarterStack): Pr
   return Result.from(async () => {
     const store = useKnowledgeStackV2Store()
     const { id } = (await store.createQuickKnowledgeStack({ title: name })).unwrap()
-    const stack = (await updateKnowledgeStackItems(id, { text: description, source: 'ootb', notes: notes.map(({ title, content }) => noteSource(title, content)) })).unwrap()
+    const stack
+      = (await updateKnowledgeStackItems(id, { text: description, source: 'ootb', notes: notes.map(({ title, content }) => noteSource(title, content)) }))
+        .unwrap()
     store.applyUpdatedStack(stack)
     return stack
   })

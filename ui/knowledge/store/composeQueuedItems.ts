@@ -32,7 +32,12 @@ function answerEmptyQueue(stack: KnowledgeStackRow): Result<KnowledgeStackRow> {
 }
 
 /** Runs as a job: it goes on while the user is elsewhere in the program. */
-function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, title, composeSettings }: KnowledgeStackRow, itemCount: number, abortSignal: AbortSignal): Promise<KnowledgeStackRow> {
+function runAsJob(
+  { knowledgeStacksById }: StacksState,
+  { id: knowledgeStackId, title, composeSettings }: KnowledgeStackRow,
+  itemCount: number,
+  abortSignal: AbortSignal,
+): Promise<KnowledgeStackRow> {
   const processing = useKnowledgeStackV2ProcessingStore()
   const readProgress = createRunMeter(itemCount)
   let nextShow = 0
@@ -59,7 +64,8 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
       processing.runs.set(knowledgeStackId, { progress: 0, ...processing.runs.get(knowledgeStackId), detail })
       report({ detail })
     }
-    const showDownload = ({ progress: percent }: Events['transformer:downloadProgress']) => showDetail(percent < 100 ? t('knowledgeStack.compose.fetchingModel', { percent: Math.floor(percent) }) : reading)
+    const showDownload = ({ progress: percent }: Events['transformer:downloadProgress']) =>
+      showDetail(percent < 100 ? t('knowledgeStack.compose.fetchingModel', { percent: Math.floor(percent) }) : reading)
     const isOnDevice = isRunningAsApp && { ...defaultComposeSettings, ...composeSettings }.embeddingModel.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
     const stopHearing = isOnDevice ? listen('transformer:downloadProgress', showDownload) : undefined
 
@@ -70,7 +76,9 @@ function runAsJob({ knowledgeStacksById }: StacksState, { id: knowledgeStackId, 
 
     const onBusy = () => showDetail(t('knowledgeStack.compose.serviceBusy'))
     const getInterruptStatus = () => processing.getInterruptStatus(knowledgeStackId)
-    const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }).finally(() => stopHearing?.())
+    const composed = await runKnowledgeStackCompose({ knowledgeStackId, abortSignal, getInterruptStatus, onProgress, onBusy, hasItem }).finally(() =>
+      stopHearing?.(),
+    )
     const row = composed.unwrap()
     // Stopping the run in the list of jobs counts as pressing "Pause".
     const isStoppedNow = row.status === 'paused' && signal.aborted && signal.reason !== PAGE_LEAVES
@@ -86,7 +94,8 @@ export async function composeQueuedItems(state: StacksState, stack: KnowledgeSta
   const queue = ITEM_LISTS.flatMap(list => queuedItemsOf(stack, list).map(({ id }) => id))
   if (queue.length === 0) {
     // From now on the stack follows its sources again, though none has changed yet.
-    const begun = isStoppedByUser(stack) && await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: { ...extras, ks2ComposeResume: undefined } }))
+    const begun = isStoppedByUser(stack)
+      && await changeKnowledgeStack(knowledgeStackId, ({ extras }) => ({ extras: { ...extras, ks2ComposeResume: undefined } }))
     if (begun)
       applyUpdatedStack(begun)
     return answerEmptyQueue(begun || stack)
@@ -105,6 +114,10 @@ export async function composeQueuedItems(state: StacksState, stack: KnowledgeSta
     return composed
   logError('[ks2] compose failed', composed.error)
   errorMessage.value = composed.error.message
-  void useNotificationLogger().exposeException({ error: composed.error, message: t('knowledgeStack.messages.notComposed', { stack: stack.title }), options: { metadata: { action: 'compose', knowledgeStackId, title: stack.title } } })
+  void useNotificationLogger().exposeException({
+    error: composed.error,
+    message: t('knowledgeStack.messages.notComposed', { stack: stack.title }),
+    options: { metadata: { action: 'compose', knowledgeStackId, title: stack.title } },
+  })
   return composed
 }

@@ -13,7 +13,10 @@ interface Surroundings {
 }
 
 /** What one does with the folders of stacks. */
-export function createFolderActions({ knowledgeStacksById, folders, expandedKeys, selectedFolderId, defaultFolderId, rebuildTree, attempt }: StacksState, { load, endComposes }: Surroundings) {
+export function createFolderActions(
+  { knowledgeStacksById, folders, expandedKeys, selectedFolderId, defaultFolderId, rebuildTree, attempt }: StacksState,
+  { load, endComposes }: Surroundings,
+) {
   /** Where new stacks go. */
   async function setDefaultFolder(id: string | null): Promise<void> {
     defaultFolderId.value = id

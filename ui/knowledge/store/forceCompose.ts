@@ -31,19 +31,31 @@ export async function forceCompose(id: string, signal?: AbortSignal): Promise<Kn
     // Tries the model first: with a wrong key or a server that is off, the old index would be lost for nothing.
     await generateEmbeddings([stack.title], { ...defaultComposeSettings, ...stack.composeSettings }.embeddingModel, { signal })
     // Noted before the store is deleted, so that a rebuild that is cut off is found again.
-    stillThere(await changeKnowledgeStack(stack.id, async ({ extras, conversationProjects }) => ({
-      status: 'needsReprocessing',
-      extras: withLostIndex(extras),
-      ...workspaceSlug && conversationProjects && { conversationProjects: await Promise.all(conversationProjects.map(project => noteArchived(stack.id, workspaceSlug, project))) },
-    })))
+    stillThere(
+      await changeKnowledgeStack(stack.id, async ({ extras, conversationProjects }) => ({
+        status: 'needsReprocessing',
+        extras: withLostIndex(extras),
+        ...workspaceSlug && conversationProjects
+        && { conversationProjects: await Promise.all(conversationProjects.map(project => noteArchived(stack.id, workspaceSlug, project))) },
+      })),
+    )
     await askStore('deleteDatabase', { knowledgeStackId: stack.id })
   }
   for (const { id } of workspaceSlug ? [...stack.folders ?? [], ...stack.conversationProjects ?? []] : [])
     await deleteFolderManifest({ workspaceSlug: workspaceSlug!, knowledgeStackId: stack.id, folderId: id })
-  return stillThere(await changeKnowledgeStack(stack.id, (current) => {
-    const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => isKept(item) && !isRebuild ? item : queueForNewStore(item, 'needsReprocessing'))]))
-    const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
-    const stale = { composeStatsInvalid: true, composeStatsInvalidatedAt: new Date().toISOString(), composeStatsInvalidatedReason: 'Force compose', embedsAnew: true }
-    return { ...lists, status: 'needsReprocessing', extras: { ...extras, ...stale }, ...isRebuild && { vectorInfo: null, composeStats: null } }
-  }))
+  return stillThere(
+    await changeKnowledgeStack(stack.id, (current) => {
+      const lists = Object.fromEntries(
+        ITEM_LISTS.map(list => [list, (current[list] ?? []).map(item => isKept(item) && !isRebuild ? item : queueForNewStore(item, 'needsReprocessing'))]),
+      )
+      const { embeddingIndexNeedsRebuild, processingError, ks2ComposeResume, ks2ComposePauseReason, ...extras } = current.extras ?? {}
+      const stale = {
+        composeStatsInvalid: true,
+        composeStatsInvalidatedAt: new Date().toISOString(),
+        composeStatsInvalidatedReason: 'Force compose',
+        embedsAnew: true,
+      }
+      return { ...lists, status: 'needsReprocessing', extras: { ...extras, ...stale }, ...isRebuild && { vectorInfo: null, composeStats: null } }
+    }),
+  )
 }

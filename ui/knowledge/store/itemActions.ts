@@ -22,7 +22,9 @@ function staleStats(extras: KnowledgeStackRow['extras'], reason: string) {
   }
 }
 
-const write = async (id: string, change: Parameters<typeof changeKnowledgeStack>[1]): Promise<KnowledgeStackRow> => stillThere(await changeKnowledgeStack(id, change))
+async function write(id: string, change: Parameters<typeof changeKnowledgeStack>[1]): Promise<KnowledgeStackRow> {
+  return stillThere(await changeKnowledgeStack(id, change))
+}
 
 /** Folders may also be named by their path. */
 function isMeantBy(itemIds: readonly string[], list: ItemList): (item: KnowledgeStackItem) => boolean {
@@ -31,7 +33,12 @@ function isMeantBy(itemIds: readonly string[], list: ItemList): (item: Knowledge
 }
 
 /** All in one, since each change writes the whole list. */
-function changeItems(stack: KnowledgeStackRow, list: ItemList, itemIds: readonly string[], change: (item: KnowledgeStackItem) => KnowledgeStackItem): KnowledgeStackChanges {
+function changeItems(
+  stack: KnowledgeStackRow,
+  list: ItemList,
+  itemIds: readonly string[],
+  change: (item: KnowledgeStackItem) => KnowledgeStackItem,
+): KnowledgeStackChanges {
   const items = (stack[list] ?? []) as KnowledgeStackItem[]
   const isMeant = isMeantBy(itemIds, list)
   if (!items.some(isMeant))
@@ -39,9 +46,13 @@ function changeItems(stack: KnowledgeStackRow, list: ItemList, itemIds: readonly
   return { [list]: items.map(item => isMeant(item) ? change(item) : item) }
 }
 
-const onItems = (id: string, list: ItemList, itemIds: readonly string[], change: (item: KnowledgeStackItem) => KnowledgeStackItem) => Result.from(() => write(id, stack => changeItems(stack, list, itemIds, change)))
+function onItems(id: string, list: ItemList, itemIds: readonly string[], change: (item: KnowledgeStackItem) => KnowledgeStackItem) {
+  return Result.from(() => write(id, stack => changeItems(stack, list, itemIds, change)))
+}
 
-export const updateKnowledgeStackItems = (id: string, changes: KnowledgeStackChanges): Promise<Result<KnowledgeStackRow>> => Result.from(() => write(id, () => changes))
+export function updateKnowledgeStackItems(id: string, changes: KnowledgeStackChanges): Promise<Result<KnowledgeStackRow>> {
+  return Result.from(() => write(id, () => changes))
+}
 
 export function markStackItemsForReprocessing(id: string, itemIds: readonly string[], list: ItemList): Promise<Result<KnowledgeStackRow>> {
   return Result.from(() => write(id, stack => ({
@@ -82,7 +93,12 @@ export async function setItemIgnored(id: string, itemIds: readonly string[], lis
   return changed
 }
 
-export function setItemWatchMode(id: string, itemIds: readonly string[], list: ItemList, watchMode: KnowledgeStackWatchMode): Promise<Result<KnowledgeStackRow>> {
+export function setItemWatchMode(
+  id: string,
+  itemIds: readonly string[],
+  list: ItemList,
+  watchMode: KnowledgeStackWatchMode,
+): Promise<Result<KnowledgeStackRow>> {
   return onItems(id, list, itemIds, item => ({ ...item, watchMode }) as KnowledgeStackItem)
 }
 
@@ -115,7 +131,9 @@ export function removeStackItems(id: string, list: ItemList, itemIds: string[]):
     }
     await deleteCopies(removed)
     const counts = await Result.from(() => countStored(id))
-    const counted = counts.isOk && row.vectorInfo ? await write(id, ({ vectorInfo }) => ({ vectorInfo: vectorInfo && { ...vectorInfo, ...counts.value } })) : row
+    const counted = counts.isOk && row.vectorInfo
+      ? await write(id, ({ vectorInfo }) => ({ vectorInfo: vectorInfo && { ...vectorInfo, ...counts.value } }))
+      : row
     return await endMigration(counted) ?? counted
   })
 }

@@ -31,7 +31,9 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     const loaded = await attempt(async () => {
       const { folderRows, stackRows } = await readFoldersAndStacks()
       const progress = Map.groupBy(await fetchComposeProgress(), ({ knowledgeStackId }) => knowledgeStackId)
-      const stacks = await Promise.all(stackRows.map(stack => composes.whenComposed(stack.id) ? stack : recoverInterruptedCompose(stack, progress.get(stack.id) ?? [])))
+      const stacks = await Promise.all(
+        stackRows.map(stack => composes.whenComposed(stack.id) ? stack : recoverInterruptedCompose(stack, progress.get(stack.id) ?? [])),
+      )
       folders.value = folderRows
       knowledgeStacksById.value = new Map(stacks.map(stack => [stack.id, stack]))
       useKnowledgeStackV2ProcessingStore().clearMissingKnowledgeStacks(new Set(knowledgeStacksById.value.keys()))
@@ -44,13 +46,22 @@ export const useKnowledgeStackV2Store = defineStore('knowledgeStackV2', () => {
     })
     if (loaded.isErr) {
       logError('[ks2] load failed', loaded.error)
-      void useNotificationLogger().exposeException({ error: loaded.error, message: t('knowledgeStack.messages.notLoaded'), options: { metadata: { action: 'load' } } })
+      void useNotificationLogger().exposeException({
+        error: loaded.error,
+        message: t('knowledgeStack.messages.notLoaded'),
+        options: { metadata: { action: 'load' } },
+      })
       tellError(t('knowledgeStack.messages.notLoaded'))
     }
   }
 
   /** Puts new items first, and leaves out those that the stack already has. */
-  function addItems<T extends { id: string }>(knowledgeStackId: string, list: 'conversations' | 'conversationProjects', given: T[], keyOf: (item: T) => string) {
+  function addItems<T extends { id: string }>(
+    knowledgeStackId: string,
+    list: 'conversations' | 'conversationProjects',
+    given: T[],
+    keyOf: (item: T) => string,
+  ) {
     return attempt(async () => {
       const unique = [...new Map(given.filter(keyOf).map(item => [keyOf(item), item])).values()]
       let addedCount = 0

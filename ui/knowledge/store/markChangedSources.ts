@@ -16,10 +16,17 @@ const MOST_NAMED = 5
 
 /** What a look at the sources has found, for the user who waits for it. The run itself shows what has changed. */
 function tellOutcome({ title }: KnowledgeStackRow, unread: string[], hasWork: boolean): void {
-  if (unread.length)
-    useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('knowledgeStack.compose.notRead', { names: formatList(unread.slice(0, MOST_NAMED)), stack: title }), life: 8000 })
-  else if (!hasWork)
+  if (unread.length) {
+    useAppToast().add({
+      severity: 'warn',
+      summary: t('warning'),
+      detail: t('knowledgeStack.compose.notRead', { names: formatList(unread.slice(0, MOST_NAMED)), stack: title }),
+      life: 8000,
+    })
+  }
+  else if (!hasWork) {
     useAppToast().add({ severity: 'info', summary: t('done'), detail: t('knowledgeStack.compose.ready.unchanged'), life: 4000 })
+  }
 }
 
 /** Queues the sources that are no longer as the stack has read them. */

@@ -59,7 +59,8 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
     pausedAt,
     noteWhetherAway: (itemId: string, isAway: boolean) => void (isAway ? awayItems.value.add(itemId) : awayItems.value.delete(itemId)),
     updateItemStatus,
-    updateKnowledgeStackStatusInMemory: ({ knowledgeStackId, status }: { knowledgeStackId: string, status: KnowledgeStackStatus }) => void knowledgeStackProcessingStatus.value.set(knowledgeStackId, status),
+    updateKnowledgeStackStatusInMemory: ({ knowledgeStackId, status }: { knowledgeStackId: string, status: KnowledgeStackStatus }) =>
+      void knowledgeStackProcessingStatus.value.set(knowledgeStackId, status),
     getItemStatus: (itemId: string) => itemsProcessingStatus.value.get(itemId),
     getKnowledgeStackStatus: (id: string) => knowledgeStackProcessingStatus.value.get(id),
     clearItemStatus: (itemId: string) => void itemsProcessingStatus.value.delete(itemId),
@@ -72,7 +73,8 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
           knowledgeStackProcessingStatus.value.delete(id)
       }
     },
-    clearCompletedItems: (id?: string) => forgetItems(({ status, knowledgeStackId }) => SETTLED.includes(status) && (id === undefined || knowledgeStackId === id)),
+    clearCompletedItems: (id?: string) =>
+      forgetItems(({ status, knowledgeStackId }) => SETTLED.includes(status) && (id === undefined || knowledgeStackId === id)),
     resetItemsForProcessing({ itemIds, knowledgeStackId }: { itemIds: string[], knowledgeStackId: string }): void {
       for (const itemId of itemIds) {
         pausedAt.value.delete(itemId)

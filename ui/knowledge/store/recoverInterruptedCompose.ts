@@ -18,7 +18,8 @@ export async function recoverInterruptedCompose(stack: KnowledgeStackRow, progre
     const findGaps = collectGaps(documents)
     const finished = new Set(progress.filter(({ processingStatus }) => processingStatus === 'completed').map(({ itemId }) => itemId))
     const readSources = new Map(documents.filter(({ itemId }) => finished.has(itemId)).map(document => [document.itemId, sourceAsRead(document)]))
-    const restore = (item: KnowledgeStackItem) => item.processingStatus === 'processing' ? withStatus(item, 'paused') : { ...settled(item), ...readSources.get(item.id), gaps: findGaps(item) ?? item.gaps }
+    const restore = (item: KnowledgeStackItem) =>
+      item.processingStatus === 'processing' ? withStatus(item, 'paused') : { ...settled(item), ...readSources.get(item.id), gaps: findGaps(item) ?? item.gaps }
     const row = await changeKnowledgeStack(stack.id, (current) => {
       const merged = applyComposeProgressRows(current, progress)
       const lists = Object.fromEntries(ITEM_LISTS.map(list => [list, (merged[list] ?? []).map(restore)]))

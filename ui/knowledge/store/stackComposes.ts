@@ -19,6 +19,8 @@ import { markChangedSources } from './markChangedSources.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 import { recoverInterruptedCompose } from './recoverInterruptedCompose.ts'
 
+const withoutPause = (item: KnowledgeStackItem) => item.processingStatus === 'paused' ? withStatus(item, 'aborted') : item
+
 /** Begins and ends the composes of stacks: one for each at a time. */
 export function createStackComposes(state: StacksState) {
   const { applyUpdatedStack, attempt, errorMessage } = state
@@ -103,13 +105,14 @@ export function createStackComposes(state: StacksState) {
     processing.abortProcessing({ knowledgeStackId, reason })
     if (processing.getAbortController(knowledgeStackId))
       return
-    const row = await changeKnowledgeStack(knowledgeStackId, stack => stack.status !== 'paused' && stack.status !== 'processing'
-      ? {}
-      : {
-          status: 'aborted',
-          extras: withUsersPause(stack.extras),
-          ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => item.processingStatus === 'paused' ? withStatus(item, 'aborted') : item)])),
-        })
+    const row = await changeKnowledgeStack(knowledgeStackId, stack =>
+      stack.status !== 'paused' && stack.status !== 'processing'
+        ? {}
+        : {
+            status: 'aborted',
+            extras: withUsersPause(stack.extras),
+            ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stack[list] ?? []) as KnowledgeStackItem[]).map(withoutPause)])),
+          })
     if (row)
       applyUpdatedStack(row)
   }
@@ -123,7 +126,9 @@ export function createStackComposes(state: StacksState) {
       applyUpdatedStack(row, true)
   }
 
-  async function markItemForReprocessing({ knowledgeStackId, itemId, itemType }: { knowledgeStackId: string, itemId: string, itemType: ItemList }): Promise<Result<KnowledgeStackRow>> {
+  async function markItemForReprocessing(
+    { knowledgeStackId, itemId, itemType }: { knowledgeStackId: string, itemId: string, itemType: ItemList },
+  ): Promise<Result<KnowledgeStackRow>> {
     const marked = await markStackItemsForReprocessing(knowledgeStackId, [itemId], itemType)
     if (marked.isErr) {
       errorMessage.value = marked.error.message

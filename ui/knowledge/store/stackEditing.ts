@@ -32,7 +32,21 @@ function forgetDraft({ newId }: KnowledgeStackForm): void {
 }
 
 /** The stack in the editor, and how new ones are made. */
-export function createStackEditing({ knowledgeStacksById, folders, expandedKeys, selectedKnowledgeStackId, selectedFolderId, defaultFolderId, currentForm, isNewDraft, applyUpdatedStack, attempt }: StacksState, load: () => Promise<void>) {
+export function createStackEditing(
+  {
+    knowledgeStacksById,
+    folders,
+    expandedKeys,
+    selectedKnowledgeStackId,
+    selectedFolderId,
+    defaultFolderId,
+    currentForm,
+    isNewDraft,
+    applyUpdatedStack,
+    attempt,
+  }: StacksState,
+  load: () => Promise<void>,
+) {
   function close(): void {
     if (isNewDraft.value && currentForm.value)
       forgetDraft(currentForm.value)
@@ -119,7 +133,11 @@ export function createStackEditing({ knowledgeStacksById, folders, expandedKeys,
     })
     if (saved.isErr) {
       logError('[ks2] save failed', saved.error)
-      void useNotificationLogger().exposeException({ error: saved.error, message: t('knowledgeStack.messages.notSaved'), options: { metadata: { action: 'save', knowledgeStackId: form.id, title: form.title } } })
+      void useNotificationLogger().exposeException({
+        error: saved.error,
+        message: t('knowledgeStack.messages.notSaved'),
+        options: { metadata: { action: 'save', knowledgeStackId: form.id, title: form.title } },
+      })
       return saved
     }
     isNewDraft.value = false

@@ -46,7 +46,22 @@ export function createStacksState() {
     return outcome
   }
 
-  return { knowledgeStacksById, folders, treeNodes, expandedKeys, selectedKnowledgeStackId, selectedFolderId, defaultFolderId, currentForm, isNewDraft, isLoading, errorMessage, rebuildTree, applyUpdatedStack, attempt }
+  return {
+    knowledgeStacksById,
+    folders,
+    treeNodes,
+    expandedKeys,
+    selectedKnowledgeStackId,
+    selectedFolderId,
+    defaultFolderId,
+    currentForm,
+    isNewDraft,
+    isLoading,
+    errorMessage,
+    rebuildTree,
+    applyUpdatedStack,
+    attempt,
+  }
 }
 
 export type StacksState = ReturnType<typeof createStacksState>

@@ -56,9 +56,15 @@ export function timingSegments(timings: Record<string, number> = {}) {
 
 export function composeWords({ composeSettings }: KnowledgeStackRow): Words {
   const { embeddingModel, chunkingMethod, chunkSize, chunkOverlapping, chunkSizesToIgnore, advanced } = { ...defaultComposeSettings, ...composeSettings }
-  const characters = (count = 0) => chunkingMethod === 'file' ? t('knowledgeStack.summary.notApplicable') : t('knowledgeStack.summary.characters', { count: formatNumber(count) }, count)
+  const characters = (count = 0) =>
+    chunkingMethod === 'file' ? t('knowledgeStack.summary.notApplicable') : t('knowledgeStack.summary.characters', { count: formatNumber(count) }, count)
   return [
-    [t('knowledgeStack.settings.model'), embeddingModel?.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID ? t('knowledgeStack.settings.onThisDevice') : embeddingModel?.id ?? t('knowledgeStack.querySettings.noModel')],
+    [
+      t('knowledgeStack.settings.model'),
+      embeddingModel?.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
+        ? t('knowledgeStack.settings.onThisDevice')
+        : embeddingModel?.id ?? t('knowledgeStack.querySettings.noModel'),
+    ],
     [t('knowledgeStack.settings.method'), t(`knowledgeStack.settings.methods.${chunkingMethod}`)],
     [t('knowledgeStack.settings.chunkSize'), characters(chunkSize)],
     [t('knowledgeStack.settings.overlap'), characters(chunkOverlapping)],
@@ -70,7 +76,8 @@ export function composeWords({ composeSettings }: KnowledgeStackRow): Words {
 }
 
 export function queryWords({ querySettings }: KnowledgeStackRow): Words {
-  const { searchType, numberOfChunks, similarityThreshold, rerankModel, mode, promptPrefix, fullContentContextLimit, synthesizePrompt, enablePiiScrubbing } = fillQuerySettingsDefaults(querySettings)
+  const { searchType, numberOfChunks, similarityThreshold, rerankModel, mode, promptPrefix, fullContentContextLimit, synthesizePrompt, enablePiiScrubbing }
+    = fillQuerySettingsDefaults(querySettings)
   // A threshold bears the name of the highest level that it reaches.
   const level = Object.entries(knowledgeStackQueryDefaults.similarityThreshold).findLast(([, least]) => similarityThreshold >= least)?.[0] ?? 'low'
   const onOrOff = (isOn: boolean) => t(`knowledgeStack.summary.${isOn ? 'active' : 'inactive'}`)
@@ -81,7 +88,10 @@ export function queryWords({ querySettings }: KnowledgeStackRow): Words {
     [t('knowledgeStack.querySettings.rerankModel'), rerankModel === 'none' ? t('knowledgeStack.querySettings.noModel') : rerankModel],
     [t('knowledgeStack.querySettings.mode'), t(`knowledgeStack.querySettings.modes.${mode}`)],
     [t('knowledgeStack.querySettings.promptPrefix'), t(`knowledgeStack.summary.${promptPrefix ? 'ownPrefix' : 'guidedPrefix'}`)],
-    [t('knowledgeStack.querySettings.wholeDocuments'), fullContentContextLimit ? formatNumber(fullContentContextLimit) : t('knowledgeStack.querySettings.noDocuments')],
+    [
+      t('knowledgeStack.querySettings.wholeDocuments'),
+      fullContentContextLimit ? formatNumber(fullContentContextLimit) : t('knowledgeStack.querySettings.noDocuments'),
+    ],
     [t('knowledgeStack.querySettings.synthesizePrompt'), onOrOff(synthesizePrompt)],
     [t('pii.scrubbing.title'), onOrOff(enablePiiScrubbing)],
   ]
@@ -89,9 +99,12 @@ export function queryWords({ querySettings }: KnowledgeStackRow): Words {
 
 /** How the sources are kept: how they follow what they come from, how many are locked or left out of searches, and of which kinds. */
 export function careWords(stack: KnowledgeStackRow): Words {
-  const items = ITEM_LISTS.flatMap(list => ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => ({ ...item, kind: t(`knowledgeStack.kinds.${list}.label`) })))
+  const items = ITEM_LISTS.flatMap(list =>
+    ((stack[list] ?? []) as KnowledgeStackItem[]).map(item => ({ ...item, kind: t(`knowledgeStack.kinds.${list}.label`) })),
+  )
   /** "Files 2, Notes 1" */
-  const tally = <T>(counted: readonly T[], nameOf: (item: T) => string) => formatNotes([...Map.groupBy(counted, nameOf)].map(([name, group]) => `${name} ${formatNumber(group.length)}`))
+  const tally = <T>(counted: readonly T[], nameOf: (item: T) => string) =>
+    formatNotes([...Map.groupBy(counted, nameOf)].map(([name, group]) => `${name} ${formatNumber(group.length)}`))
   const count = (matches: (item: KnowledgeStackItem) => boolean) => {
     const matching = items.filter(matches)
     const share = t('knowledgeStack.summary.ofTotal', { count: formatNumber(matching.length), total: formatNumber(items.length) })
@@ -110,14 +123,22 @@ export function careWords(stack: KnowledgeStackRow): Words {
 }
 
 /** How much of the stack was cleared of personal data, and what that took away. */
-export function privacyWords({ totalChunks, scrubbedChunks, scrubCoveragePercentage, totalOriginalSize, totalScrubbedSize }: KnowledgeStackPiiAnalytics): Words {
+export function privacyWords(
+  { totalChunks, scrubbedChunks, scrubCoveragePercentage, totalOriginalSize, totalScrubbedSize }: KnowledgeStackPiiAnalytics,
+): Words {
   const coverage = Math.round(scrubCoveragePercentage)
   const level = coverage >= 90 ? 'wellProtected' : coverage >= 70 ? 'partiallyProtected' : coverage > 0 ? 'limitedProtection' : 'notEnabled'
   const percentage = percentOf(Math.max(0, totalOriginalSize - totalScrubbedSize), totalOriginalSize)
   const impact = percentage >= 40 ? 'significantReduction' : percentage >= 15 ? 'moderateReduction' : percentage > 0 ? 'minimalReduction' : 'noContentChange'
   return [
-    [t('knowledgeStack.summary.privacy.scrubbed'), t('knowledgeStack.summary.ofTotal', { count: formatNumber(scrubbedChunks), total: formatNumber(totalChunks) })],
-    [t('knowledgeStack.summary.privacy.coverage'), formatNotes([formatNumber(coverage / 100, { style: 'percent' }), t(`knowledgeStack.summary.privacy.levels.${level}`)])],
+    [
+      t('knowledgeStack.summary.privacy.scrubbed'),
+      t('knowledgeStack.summary.ofTotal', { count: formatNumber(scrubbedChunks), total: formatNumber(totalChunks) }),
+    ],
+    [
+      t('knowledgeStack.summary.privacy.coverage'),
+      formatNotes([formatNumber(coverage / 100, { style: 'percent' }), t(`knowledgeStack.summary.privacy.levels.${level}`)]),
+    ],
     [t('knowledgeStack.summary.privacy.impact'), t(`knowledgeStack.summary.privacy.impacts.${impact}`, { percentage })],
     [t('knowledgeStack.summary.privacy.sizes'), `${formatNumber(totalOriginalSize)} → ${formatNumber(totalScrubbedSize)}`],
   ]

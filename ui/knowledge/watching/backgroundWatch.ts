@@ -51,13 +51,18 @@ export async function startBackgroundWatch(): Promise<() => void> {
   function tellWatchError(knowledgeStackId: string, list: FollowedList, itemId: string, error: string): Promise<void> {
     const name = nameOfItem(findItem(knowledgeStackId, list, itemId)?.item ?? { id: itemId, processingStatus: 'error' })
     logError('[ks2] watch error', { knowledgeStackId, itemId, error })
-    return useNotificationLogger().exposeError({ message: t(list === 'files' ? 'knowledgeStack.watch.fileFailed' : 'knowledgeStack.watch.folderFailed', { name }), metadata: { knowledgeStackId, itemId, error } })
+    return useNotificationLogger().exposeError({
+      message: t(list === 'files' ? 'knowledgeStack.watch.fileFailed' : 'knowledgeStack.watch.folderFailed', { name }),
+      metadata: { knowledgeStackId, itemId, error },
+    })
   }
 
   /** What is queued already need not be compared, unless it failed: a new file beside an unreadable one is news. */
   function lookAtFolder(stackId: string, folderId: string): Promise<void> {
     const item = findItem(stackId, 'folders', folderId)?.item
-    return item && needsProcessing(item) && item.processingStatus !== 'error' ? noteChange(stackId, 'folders', folderId) : noteIfChanged(stackId, 'folders', folderId)
+    return item && needsProcessing(item) && item.processingStatus !== 'error'
+      ? noteChange(stackId, 'folders', folderId)
+      : noteIfChanged(stackId, 'folders', folderId)
   }
   const folderLooks = new Map<string, () => unknown>()
   stops.push(
@@ -78,7 +83,10 @@ export async function startBackgroundWatch(): Promise<() => void> {
   )
 
   /** Looks for changes in all followed sources of these kinds, and tries again what has failed. */
-  async function lookForChanges(lists: readonly FollowedList[], { stacks = followingStacks(), isMeant = () => true, triesAgain = true }: LookOptions = {}): Promise<void> {
+  async function lookForChanges(
+    lists: readonly FollowedList[],
+    { stacks = followingStacks(), isMeant = () => true, triesAgain = true }: LookOptions = {},
+  ): Promise<void> {
     for (const stack of stacks) {
       for (const list of lists) {
         for (const item of followedItemsOf(stack, list).filter(isMeant))

@@ -105,7 +105,10 @@ export function createChangeNotes({ isInWorkspace, queueCompose, requests }: Sur
     if (removed.isErr)
       return logError('[ks2] sync mode remove failed', removed.error)
     store.applyUpdatedStack(removed.value)
-    await useNotificationLogger().exposeInfo({ message: t('knowledgeStack.watch.removed', { name: nameOfItem(item), stack: removed.value.title }), metadata: { knowledgeStackId: stackId, fileId } })
+    await useNotificationLogger().exposeInfo({
+      message: t('knowledgeStack.watch.removed', { name: nameOfItem(item), stack: removed.value.title }),
+      metadata: { knowledgeStackId: stackId, fileId },
+    })
   }
 
   /** Answers what `look` finds in a stack, which is then told by nobody else. */

@@ -18,7 +18,14 @@ import { isAtRest } from '../records/usersPause.ts'
 import { countMessages } from '../sources/conversationSources.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
 
-export type WatchedItem = KnowledgeStackItem & { loadMode?: string, watchMode?: KnowledgeStackWatchMode, path?: string, opfsPath?: string | null, conversationId?: string, projectId?: string }
+export type WatchedItem = KnowledgeStackItem & {
+  loadMode?: string
+  watchMode?: KnowledgeStackWatchMode
+  path?: string
+  opfsPath?: string | null
+  conversationId?: string
+  projectId?: string
+}
 
 /** The kinds of sources that a stack can follow. */
 export const FOLLOWED_LISTS = ['files', 'folders', 'conversations', 'conversationProjects'] as const satisfies readonly ItemList[]
@@ -32,7 +39,9 @@ function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, w
   return isFree && (list === 'files' ? loadMode === 'sync' : watchMode === 'watchReprocess' || watchMode === 'watchCompose')
 }
 
-export const followedItemsOf = (stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] => composableItemsOf(stack, list).filter(item => isFollowed(list, item))
+export function followedItemsOf(stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] {
+  return composableItemsOf(stack, list).filter(item => isFollowed(list, item))
+}
 
 /** The sources to compare when the user composes, also those that nobody watches. */
 export function comparedItemsOf(stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] {
@@ -51,7 +60,9 @@ export interface SourceChange {
   isKnown?: boolean
 }
 
-const hasFailedSince = ({ error }: KnowledgeStackItem, changedAt: number | null | undefined) => error !== undefined && (changedAt ?? 0) <= Date.parse(error.timestamp)
+function hasFailedSince({ error }: KnowledgeStackItem, changedAt: number | null | undefined) {
+  return error !== undefined && (changedAt ?? 0) <= Date.parse(error.timestamp)
+}
 
 async function findFileChange(file: KnowledgeStackFile): Promise<SourceChange | undefined> {
   const { path, size, lastModifiedAt } = file
@@ -68,7 +79,8 @@ async function findConversationChange(item: KnowledgeStackConversation): Promise
   const conversation = isStreaming(conversationId) ? undefined : (await fetchConversationTextById(conversationId)).unwrap()
   if (!conversation || conversation.archivedAt)
     return undefined
-  const hasChanged = conversation.lastActivityAt !== lastActivityAt || (messageCount !== undefined && messageCount !== (await countMessages([conversationId]))(conversationId))
+  const hasChanged = conversation.lastActivityAt !== lastActivityAt
+    || (messageCount !== undefined && messageCount !== (await countMessages([conversationId]))(conversationId))
   return hasChanged ? { isKnown: hasFailedSince(item, parseDatabaseTimestamp(conversation.lastActivityAt ?? '').getTime()) } : undefined
 }
 
@@ -81,7 +93,12 @@ function readFailedSource({ source, timestamp }: FileFailure, member: KnowledgeS
   return { itemId: member.id, size: member.size ?? 0, modifiedAt: member.lastModifiedAt }
 }
 
-async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, path: string, list: () => Promise<KnowledgeStackFile[] | undefined>): Promise<SourceChange | undefined> {
+async function findChangedMembers(
+  stack: KnowledgeStackRow,
+  item: WatchedItem,
+  path: string,
+  list: () => Promise<KnowledgeStackFile[] | undefined>,
+): Promise<SourceChange | undefined> {
   const workspaceSlug = useWorkspacesStore().activeWorkspace?.slug
   const manifest = workspaceSlug ? await readFolderManifest({ workspaceSlug, knowledgeStackId: stack.id, folderId: item.id }, path) : undefined
   const isNoted = manifest !== undefined && Object.keys(manifest.completed).length > 0
@@ -107,7 +124,9 @@ async function findChangedMembers(stack: KnowledgeStackRow, item: WatchedItem, p
   const completed = { ...manifest.completed, ...failed }
   // What a paused run has never reached is no news.
   const { ks2ComposePauseReason, ks2ComposeResume } = stack.extras ?? {}
-  const pausedAt = ks2ComposePauseReason && needsProcessing(item) ? Date.parse((ks2ComposeResume as { interruptedAt?: string } | undefined)?.interruptedAt ?? '') : -Infinity
+  const pausedAt = ks2ComposePauseReason && needsProcessing(item)
+    ? Date.parse((ks2ComposeResume as { interruptedAt?: string } | undefined)?.interruptedAt ?? '')
+    : -Infinity
   const reached = members.filter(member => completed[member.path] || !(changedAt(member) <= pausedAt))
   const { toCompose, removed, added, changed } = planFolder({ ...manifest, completed }, reached)
   if (removed.length > 0 || toCompose.some(member => !isStreaming(member.path)))
@@ -122,7 +141,12 @@ export async function findSourceChange(stack: KnowledgeStackRow, list: FollowedL
       // Before its first compose a file's size may be unknown. In an older stack it is compared all the same, since such a stack is only composed automatically.
       return item.processingStatus !== 'pending' || hasClassicStore(stack) ? findFileChange(item as KnowledgeStackFile) : undefined
     case 'folders':
-      return findChangedMembers(stack, item, item.path!, async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)))
+      return findChangedMembers(
+        stack,
+        item,
+        item.path!,
+        async () => listFolderFileItems(stack.id, item as KnowledgeStackFolderItem, await findIgnoreRules(stack.folderId)),
+      )
     case 'conversations':
       return findConversationChange(item as KnowledgeStackConversation)
     case 'conversationProjects':

@@ -46,7 +46,9 @@ async function forgetChunks(knowledgeStackId: string, document: KnowledgeStackDo
 /** The conversations of deleted chats and messages. When a whole conversation is deleted, their rows are not announced. */
 async function findConversationsOf(rows: readonly (DeletedRow & { conversationId?: string, chatSplitId?: string })[]): Promise<Set<string>> {
   const splitIds = [...new Set(rows.flatMap(({ chatSplitId }) => chatSplitId ?? []))]
-  const splits = splitIds.length ? await getWorkspaceDb().select({ conversationId: chatSplits.conversationId }).from(chatSplits).where(inArray(chatSplits.id, splitIds)) : []
+  const splits = splitIds.length
+    ? await getWorkspaceDb().select({ conversationId: chatSplits.conversationId }).from(chatSplits).where(inArray(chatSplits.id, splitIds))
+    : []
   return new Set([...rows, ...splits].flatMap(({ conversationId }) => conversationId ?? []))
 }
 
@@ -59,7 +61,9 @@ export async function forgetMessages(deleted: readonly DeletedRow[]): Promise<vo
 
   async function forget(knowledgeStackId: string): Promise<void> {
     const stack = store.knowledgeStacksById.get(knowledgeStackId)
-    const sources = LISTS.flatMap(list => (stack?.[list] as WatchedItem[] | null | undefined ?? []).filter(item => !isLocked(item)).map(item => ({ list, item })))
+    const sources = LISTS.flatMap(list =>
+      (stack?.[list] as WatchedItem[] | null | undefined ?? []).filter(item => !isLocked(item)).map(item => ({ list, item })),
+    )
     const changed = new Set<string>()
     const documents = await listDocumentsOfItems(knowledgeStackId, sources.map(({ item }) => item))
     for (const document of await findChanged(documents.filter(document => conversationIds.has(conversationOf(document))))) {

@@ -14,5 +14,8 @@ export async function tellChanges(stack: KnowledgeStackRow, notes: ChangeNote[])
   const what = t(`knowledgeStack.watch.${isQueued ? 'composeQueued' : 'marked'}${notes.length > 1 ? 'Many' : ''}`, values)
   const sum = (kind: 'added' | 'changed' | 'removed') => notes.reduce((total, { members }) => total + (members ? members[kind] : Number(kind === 'changed')), 0)
   const members = notes.length > 1 ? { added: sum('added'), changed: sum('changed'), removed: sum('removed') } : ownMembers
-  await useNotificationLogger().exposeInfo({ message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what, metadata: { knowledgeStackId: stack.id, itemIds: notes.map(note => note.item.id) } })
+  await useNotificationLogger().exposeInfo({
+    message: members ? `${what}\n${t('knowledgeStack.watch.members', members)}` : what,
+    metadata: { knowledgeStackId: stack.id, itemIds: notes.map(note => note.item.id) },
+  })
 }

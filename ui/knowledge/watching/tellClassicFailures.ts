@@ -11,7 +11,15 @@ export async function tellClassicFailures(stack: KnowledgeStackRow, composed: Re
   const reasonOf = (error: Error) => isMissingStore(error) ? t('knowledgeStack.compose.rebuild.lostIndex') : error.message
   const failures = composed.isOk
     ? collectKnowledgeStackItemErrors(composed.value).filter(({ itemId, timestamp }) => !itemId.includes('::') && timestamp >= since)
-    : (['files', 'folders'] as const).flatMap(list => queuedItemsOf(stack, list)).map(item => ({ itemId: item.id, itemName: nameOfItem(item), message: reasonOf(composed.error) }))
-  for (const { itemId, itemName: name, message: reason } of failures)
-    await useNotificationLogger().exposeError({ message: t('knowledgeStack.watch.notTaken', { name, stack: stack.title, reason }), metadata: { knowledgeStackId: stack.id, itemId } })
+    : (['files', 'folders'] as const).flatMap(list => queuedItemsOf(stack, list)).map(item => ({
+        itemId: item.id,
+        itemName: nameOfItem(item),
+        message: reasonOf(composed.error),
+      }))
+  for (const { itemId, itemName: name, message: reason } of failures) {
+    await useNotificationLogger().exposeError({
+      message: t('knowledgeStack.watch.notTaken', { name, stack: stack.title, reason }),
+      metadata: { knowledgeStackId: stack.id, itemId },
+    })
+  }
 }

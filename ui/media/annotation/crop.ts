@@ -52,7 +52,12 @@ export function dragCrop(start: Rectangle, handle: CropHandle, { x: dx, y: dy }:
 }
 
 /** Darkens what is cut off. `scale` as above: lines and handles are as large as on any other picture. */
-export function drawCropOverlay(context: CanvasRenderingContext2D, { x, y, width, height }: Rectangle, picture: { width: number, height: number }, scale = 1): void {
+export function drawCropOverlay(
+  context: CanvasRenderingContext2D,
+  { x, y, width, height }: Rectangle,
+  picture: { width: number, height: number },
+  scale = 1,
+): void {
   if (width < 2 || height < 2)
     return
   context.save()

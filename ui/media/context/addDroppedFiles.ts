@@ -12,6 +12,10 @@ export async function addDroppedFiles(splitId: string, { files, links }: Dropped
     return void await store.attachLinks(links)
   const [pictures, documents] = [files.filter(({ type }) => isPictureType(type)), files.filter(({ type }) => !isPictureType(type))]
   await store.addAttachmentFiles(documents, { source: 'drop' })
-  if (pictures.length > 0)
-    await store.addAttachmentFiles(pictures, { source: 'drop', folderId: await ensureSessionFolder(getImageStudioSplitUiState(splitId), pictures[0]!.name.replace(/\.[^.]*$/, '')) })
+  if (pictures.length > 0) {
+    await store.addAttachmentFiles(pictures, {
+      source: 'drop',
+      folderId: await ensureSessionFolder(getImageStudioSplitUiState(splitId), pictures[0]!.name.replace(/\.[^.]*$/, '')),
+    })
+  }
 }

@@ -11,7 +11,10 @@ import { keepInContext } from './contextOutputs.ts'
 const UNKNOWN = NO_MODEL.seeded
 
 /** Begins a session with a picture or video from elsewhere. The same one again changes nothing but its model, when that becomes known. */
-export async function seedFromConversationAttachment(session: MediaSession, { seedAttachmentId, seedModelId, seedProviderId }: MediaSessionSeed): Promise<boolean> {
+export async function seedFromConversationAttachment(
+  session: MediaSession,
+  { seedAttachmentId, seedModelId, seedProviderId }: MediaSessionSeed,
+): Promise<boolean> {
   const { state } = session
   const [row] = (await fetchAttachmentsByIds([seedAttachmentId])).unwrap(rows => rows, () => [])
   if (!row) {

@@ -22,10 +22,16 @@ import { resumeVideo } from './resumeVideo.ts'
 const untilFilesArrived = ({ splitId }: MediaSession) => useSplitAttachmentsStore(splitId).attachmentsStore.untilArrived()
 
 /** What is sent with a prompt. */
-const attachmentsOf = ({ splitId, frameRoles }: MediaSession): NonNullable<MediaStudioRun['attachments']> => selectedAttachments(splitId).map(({ id }) => ({ id, role: frameRoles[id] }))
+function attachmentsOf({ splitId, frameRoles }: MediaSession): NonNullable<MediaStudioRun['attachments']> {
+  return selectedAttachments(splitId).map(({ id }) => ({ id, role: frameRoles[id] }))
+}
 
 /** Providers work side by side, the models of one provider in turn. In the order of the providers. */
-async function askModels(session: MediaSession, models: readonly RegistryModel[], { entry, count, signal }: { entry: MediaStudioPromptEntry, count: number, signal: AbortSignal }): Promise<ModelResult[]> {
+async function askModels(
+  session: MediaSession,
+  models: readonly RegistryModel[],
+  { entry, count, signal }: { entry: MediaStudioPromptEntry, count: number, signal: AbortSignal },
+): Promise<ModelResult[]> {
   await untilAborted(untilFilesArrived(session), signal)
   const attachments = attachmentsOf(session)
   entry.run!.attachments = attachments
@@ -42,7 +48,16 @@ async function askModels(session: MediaSession, models: readonly RegistryModel[]
     const done: ModelResult[] = []
     for (const model of ofProvider) {
       const { items, keep } = keeper.ofModel(model)
-      const request = { session, model, input, count, signal, keep, keepLate: takeInLate.bind(null, session, entry, keeper.ofModel(model)), noteJob: noteJob.bind(null, session, entry) }
+      const request = {
+        session,
+        model,
+        input,
+        count,
+        signal,
+        keep,
+        keepLate: takeInLate.bind(null, session, entry, keeper.ofModel(model)),
+        noteJob: noteJob.bind(null, session, entry),
+      }
       const toOutcome = (error: Error): MediaOutcome => signal.aborted ? { isAborted: true } : { errorMessage: error.message || t('mediaStudio.errors.failed') }
       const outcome = provider ? await generateMediaForModel({ ...request, provider }).catch(toOutcome) : { errorMessage: t('modelCall.modelNotFound') }
       done.push({ ...outcome, model, items: items.map(item => outcome.responseText ? { ...item, responseText: outcome.responseText } : item) })
@@ -65,7 +80,9 @@ export async function generateMedia(session: MediaSession, models: readonly Regi
   if (!model)
     return warn(t('mediaStudio.errors.noModel'), 2500)
   // The service may still be making this video: the same order again would make a second one.
-  const ordered = session.state.promptHistory.filter(({ prompt: former, run }) => run?.job && former === prompt && run.modelId === model.id && run.providerId === model.providerId)
+  const ordered = session.state.promptHistory.filter(({ prompt: former, run }) =>
+    run?.job && former === prompt && run.modelId === model.id && run.providerId === model.providerId,
+  )
   if (ordered.length > 0)
     await untilFilesArrived(session)
   const attachments = JSON.stringify(attachmentsOf(session))

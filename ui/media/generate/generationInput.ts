@@ -33,7 +33,9 @@ async function readPicture({ id, name, fileId, metadata }: AttachmentRow, slug: 
 }
 
 /** What the models get: the prompt, and the attachments that go along with it. */
-export async function buildMediaGenerationInput({ prompt, attachmentIds }: { prompt: string, attachmentIds: readonly string[] }): Promise<MediaGenerationInput> {
+export async function buildMediaGenerationInput(
+  { prompt, attachmentIds }: { prompt: string, attachmentIds: readonly string[] },
+): Promise<MediaGenerationInput> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
   const rows = slug && attachmentIds.length > 0 ? (await fetchAttachmentsByIds(attachmentIds)).unwrap() : []
   const isVideo = ({ metadata }: AttachmentRow) => metadata?.type?.startsWith('video/') === true
@@ -50,5 +52,7 @@ export async function buildMediaGenerationInput({ prompt, attachmentIds }: { pro
 
 /** The same as a message to a model that also talks. */
 export function messageOf({ imagePrompt, pictures }: Pick<MediaGenerationInput, 'imagePrompt' | 'pictures'>): UserContent {
-  return pictures.length > 0 ? [{ type: 'text', text: imagePrompt }, ...pictures.map(({ dataUrl }) => ({ type: 'image' as const, image: dataUrl }))] : imagePrompt
+  return pictures.length > 0
+    ? [{ type: 'text', text: imagePrompt }, ...pictures.map(({ dataUrl }) => ({ type: 'image' as const, image: dataUrl }))]
+    : imagePrompt
 }

@@ -18,7 +18,9 @@ export function abilitiesOf(model: RegistryModel): VideoAbilities | undefined {
 }
 
 /** Nothing for outputs that no model of the program has made. */
-export const modelNameOf = ({ modelId, providerId }: Pick<MediaStudioHistoryItem, 'modelId' | 'providerId'>): string | undefined => useLanguageModelsRegistryStore().findModelAndProvider({ modelId, providerId }).model?.name
+export function modelNameOf({ modelId, providerId }: Pick<MediaStudioHistoryItem, 'modelId' | 'providerId'>): string | undefined {
+  return useLanguageModelsRegistryStore().findModelAndProvider({ modelId, providerId }).model?.name
+}
 
 const drawsOrFilms = ({ metadata: { purpose } }: RegistryModel) => Boolean(purpose?.image || purpose?.video)
 
@@ -54,7 +56,9 @@ export function useMediaModels(session: MediaSession) {
   /** The model that was shown first stays, even while the providers are loaded again: the user may press Enter at any time. */
   const firstKey = ref<string>()
   const isReady = computed(() => isLoaded.value && session.isHydrated)
-  const model = computed(() => chosen.value ? findChosen(chosen.value) : findOption(firstKey.value) ?? (isReady.value ? findOption(lastKey.value) ?? options.value[0] : undefined))
+  const model = computed(() =>
+    chosen.value ? findChosen(chosen.value) : findOption(firstKey.value) ?? (isReady.value ? findOption(lastKey.value) ?? options.value[0] : undefined),
+  )
   watch(model, shown => firstKey.value ??= shown?.providerSpecificId, { immediate: true })
 
   /** Videos cost many times as much: nobody should get as many of them by mistake. */
@@ -67,7 +71,9 @@ export function useMediaModels(session: MediaSession) {
   return {
     model,
     /** The chosen model, if it does not exist any more. */
-    missing: computed(() => chosen.value && !model.value && registry.isModelGone(chosen.value) ? { id: chosen.value.modelId, providerId: chosen.value.providerId } : undefined),
+    missing: computed(() =>
+      chosen.value && !model.value && registry.isModelGone(chosen.value) ? { id: chosen.value.modelId, providerId: chosen.value.providerId } : undefined,
+    ),
     isLoading: computed(() => !model.value && !isReady.value),
     /** Known once the providers are loaded. */
     isWithoutModels: computed(() => isLoaded.value && options.value.length === 0),

@@ -83,7 +83,13 @@ async function takeIn(session: MediaSession, entry: MediaStudioPromptEntry, resu
 }
 
 /** Pictures that come after a stop are outputs like all others. They have a job of their own: the run does not wait for them. */
-export function takeInLate(session: MediaSession, entry: MediaStudioPromptEntry, { items, keep }: ReturnType<OutputKeeper['ofModel']>, late: Promise<readonly unknown[]>, giveUp: () => void): void {
+export function takeInLate(
+  session: MediaSession,
+  entry: MediaStudioPromptEntry,
+  { items, keep }: ReturnType<OutputKeeper['ofModel']>,
+  late: Promise<readonly unknown[]>,
+  giveUp: () => void,
+): void {
   const { state, conversationId, splitId } = session
   runJob({ name: t('mediaStudio.run.job', { title: deriveOutputTitle(entry.prompt) }), writesInto: [conversationId, splitId] }, async ({ signal }) => {
     signal.addEventListener('abort', giveUp)
@@ -161,7 +167,16 @@ export async function runMedia(session: MediaSession, entry: MediaStudioPromptEn
     const { conversationId } = session
     await runJob({ name: t('mediaStudio.run.job', { title }), writesInto: [conversationId, splitId] }, async ({ signal: leaving }) => {
       session.failure = undefined
-      const run: MediaRun = { prompt: entry.prompt, modelName: model!.name, makesVideos: model!.metadata.purpose?.video === true, count, startedAt: Date.now(), arrived: [], frames: {}, stop: () => stopper.abort() }
+      const run: MediaRun = {
+        prompt: entry.prompt,
+        modelName: model!.name,
+        makesVideos: model!.metadata.purpose?.video === true,
+        count,
+        startedAt: Date.now(),
+        arrived: [],
+        frames: {},
+        stop: () => stopper.abort(),
+      }
       Object.assign(session, { run, isRunShown: true, isComparing: false })
       void setSplitStreamingFlag({ chatSplitId: splitId, conversationId, isStreaming: true })
       await workOff(session, entry, work, AbortSignal.any([leaving, stopper.signal]))

@@ -18,7 +18,8 @@ const MAX_PER_CALL = 10
 
 /** Models that make one picture a call refuse to be asked for more, before anything is made. Refusals of a prompt are charged by some: those are no reason to ask again. */
 function refusesSeveral(error: Error & { statusCode?: number }): boolean {
-  return error.statusCode === 400 && /\bn\b|\bone (?:image|picture)|single image|number of (?:images|outputs)|multiple images/i.test(error.message) && !/moderat|policy|safety/i.test(error.message)
+  return error.statusCode === 400 && /\bn\b|\bone (?:image|picture)|single image|number of (?:images|outputs)|multiple images/i.test(error.message)
+    && !/moderat|policy|safety/i.test(error.message)
 }
 
 /** Calls a model until it has given as many pictures as are wanted. Each call is made once, and what it gives is kept at once. */
@@ -100,7 +101,11 @@ const textOf = ({ parts }: Update) => parts.map(part => part.type === 'text' ? p
 /** For models that talk and draw. They make one picture an answer. */
 export async function generateImagesWithChatModel(request: MediaRequest): Promise<MediaOutcome> {
   const { session, input, count, signal } = request
-  const [modelInfo, { useMessageStreaming }, { messageOf }] = await Promise.all([modelInfoOf(request), import('#ui/models/call/useMessageStreaming.ts'), import('./generationInput.ts')])
+  const [modelInfo, { useMessageStreaming }, { messageOf }] = await Promise.all([
+    modelInfoOf(request),
+    import('#ui/models/call/useMessageStreaming.ts'),
+    import('./generationInput.ts'),
+  ])
   const content = messageOf({ ...input, pictures: contextPictures(request) })
   return collectPictures(request, async () => {
     let last: Update | undefined

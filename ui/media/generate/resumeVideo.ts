@@ -31,7 +31,9 @@ export async function resumeVideo(session: MediaSession, entry: MediaStudioPromp
     const { fetchVideoOfJob } = await import('../videos/generateVideos.ts')
     const outcome = await fetchVideoOfJob(job, { model, provider, signal, keep })
     // Of several videos, the others were never ordered. Other prompts may have been answered meanwhile.
-    const arrived = session.state.history.filter(({ createdAt, outputType, prompt }) => createdAt >= startedAt && outputType === 'video' && withoutAssets(prompt) === entry.prompt).length + items.length
+    const others = session.state.history
+      .filter(({ createdAt, outputType, prompt }) => createdAt >= startedAt && outputType === 'video' && withoutAssets(prompt) === entry.prompt)
+    const arrived = others.length + items.length
     return [{ ...outcome, errorMessage: outcome.errorMessage ?? (arrived < count ? t('mediaStudio.run.cut', {}, arrived) : undefined), model, items }]
   })
 }

@@ -59,7 +59,17 @@ export function createOutputKeeper({ session, title, prompt, source }: KeeperOpt
       throw failed[0]!.error
     await updateAttachmentName({ attachmentId: row.id, name })
     void queueNewAttachments([row])
-    return { id: generateId(), attachmentId: row.id, modelId: model.id, providerId: model.providerId, prompt, createdAt: Date.now(), displayName: title, version, outputType }
+    return {
+      id: generateId(),
+      attachmentId: row.id,
+      modelId: model.id,
+      providerId: model.providerId,
+      prompt,
+      createdAt: Date.now(),
+      displayName: title,
+      version,
+      outputType,
+    }
   }
 
   return {

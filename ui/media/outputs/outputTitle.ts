@@ -8,7 +8,9 @@ const STOP_WORDS = new Set('a an the with and or of to in on for at by from make
 const TITLE_WORDS = 4
 
 /** The prompt with the names of its attachments, so that its words can refer to them. */
-export const withAssets = (prompt: string, names: readonly string[]): string => names.length > 0 ? [prompt + ASSETS_HEADING, ...names.map(name => `- ${name}`)].join('\n') : prompt
+export function withAssets(prompt: string, names: readonly string[]): string {
+  return names.length > 0 ? [prompt + ASSETS_HEADING, ...names.map(name => `- ${name}`)].join('\n') : prompt
+}
 
 /** As the user wrote it. */
 export const withoutAssets = (prompt: string): string => prompt.split(ASSETS_HEADING)[0]!

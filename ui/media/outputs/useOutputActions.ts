@@ -27,8 +27,10 @@ export function useOutputActions(session: MediaSession) {
   const { confirmDelete } = useConfirmDialogs()
 
   async function toggleStar({ attachmentId }: Output): Promise<void> {
-    const isStarred = (await fetchAttachmentsByIds([attachmentId])).unwrap(([row]) => row?.extras?.isStarred === true, () => false);
-    (await updateAttachmentStarState({ attachmentId, isStarred: !isStarred })).unwrap(undefined, error => tellError(error.message || t('mediaStudio.errors.notStarred'), 3000))
+    const isStarred = (await fetchAttachmentsByIds([attachmentId])).unwrap(([row]) => row?.extras?.isStarred === true, () => false)
+    const marked = await updateAttachmentStarState({ attachmentId, isStarred: !isStarred })
+    if (marked.isErr)
+      tellError(marked.error.message || t('mediaStudio.errors.notStarred'), 3000)
   }
 
   /** Outputs of the same name differ by their versions. */
@@ -71,11 +73,18 @@ export function useOutputActions(session: MediaSession) {
       await refreshSessionTitle(session, output.displayName)
   }
 
-  const remove = (output: Output) => confirmDelete({ header: t('mediaStudio.delete.header'), message: t('mediaStudio.delete.message', { name: outputName(output) }), onConfirm: () => forget(output) })
+  const remove = (output: Output) =>
+    confirmDelete({
+      header: t('mediaStudio.delete.header'),
+      message: t('mediaStudio.delete.message', { name: outputName(output) }),
+      onConfirm: () => forget(output),
+    })
 
   function toggleCompared({ attachmentId }: Output): void {
     const { comparisonImageIds } = state
-    state.comparisonImageIds = comparisonImageIds.includes(attachmentId) ? comparisonImageIds.filter(id => id !== attachmentId) : [...comparisonImageIds, attachmentId]
+    state.comparisonImageIds = comparisonImageIds.includes(attachmentId)
+      ? comparisonImageIds.filter(id => id !== attachmentId)
+      : [...comparisonImageIds, attachmentId]
   }
 
   return {
@@ -86,12 +95,21 @@ export function useOutputActions(session: MediaSession) {
     toggleCompared,
     /** Actions that are used too rarely for a button. */
     menuOf: (output: Output, startRenaming: () => void): MenuItem[] => [
-      { label: t('mediaStudio.actions.useAsContext'), icon: 'tabler:paperclip', visible: output.outputType === 'image', command: () => void keepInContext(session, output.attachmentId) },
-      { label: t('mediaStudio.actions.compare'), icon: 'tabler:columns-2', command: () => {
-        session.isComparing = true
-        if (!state.comparisonImageIds.includes(output.attachmentId))
-          toggleCompared(output)
-      } },
+      {
+        label: t('mediaStudio.actions.useAsContext'),
+        icon: 'tabler:paperclip',
+        visible: output.outputType === 'image',
+        command: () => void keepInContext(session, output.attachmentId),
+      },
+      {
+        label: t('mediaStudio.actions.compare'),
+        icon: 'tabler:columns-2',
+        command: () => {
+          session.isComparing = true
+          if (!state.comparisonImageIds.includes(output.attachmentId))
+            toggleCompared(output)
+        },
+      },
       {
         label: t('mediaStudio.actions.showAnswer'),
         icon: 'tabler:message',

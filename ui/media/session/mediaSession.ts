@@ -112,7 +112,10 @@ function open(splitId: string): Kept {
   const persist = () => inOrder(write).catch(error => logError('The state of a media session was not stored', error))
 
   scope.run(() => {
-    watchDebounced(() => session.isHydrated && [session.state, session.frameRoles, useSplitPrompt(splitId).value], isHydrated => isHydrated && void persist(), { deep: true, debounce: WRITE_DELAY_MS })
+    watchDebounced(() => session.isHydrated && [session.state, session.frameRoles, useSplitPrompt(splitId).value], isHydrated => isHydrated && void persist(), {
+      deep: true,
+      debounce: WRITE_DELAY_MS,
+    })
     // The id is kept when the user opens another conversation.
     watch(() => findSplit()?.conversationId, id => session.conversationId = id ?? session.conversationId, { immediate: true })
   })

@@ -108,7 +108,9 @@ export function readMediaState(saved: Saved | null | undefined = {}): MediaStudi
 }
 
 /** The outputs of the latest run. */
-export const lastOutputs = (history: readonly MediaStudioHistoryItem[]): string[] => history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
+export function lastOutputs(history: readonly MediaStudioHistoryItem[]): string[] {
+  return history.filter(({ generationIndex }) => generationIndex === history.at(-1)?.generationIndex).map(({ attachmentId }) => attachmentId)
+}
 
 /** Removes outputs. When none is left on the stage, the latest ones are shown. */
 export function removeOutputs(state: MediaStudioState, ids: readonly string[]): void {

@@ -23,17 +23,32 @@ async function takeFiles({ conversationId, splitId }: MediaSession, { run }: Cut
   const files = folder ? (await fetchAttachmentsByFolderIds([folder.id])).unwrap(rows => rows, () => []) : []
   const neighbours = await fetchChatSplitsOfConversation(conversationId, ['id', 'extras'])
   const known = [state, ...neighbours.filter(({ id }) => id !== splitId).map(({ extras }) => extras?.imageStudioState)].flatMap(collectImageStudioAttachmentIds)
-  const found = files.filter(({ id, extras, createdAt }) => extras?.source === 'generation' && Date.parse(createdAt) >= run.startedAt && !known.includes(id) && !taken.has(id)).reverse()
+  const found = files
+    .filter(({ id, extras, createdAt }) => extras?.source === 'generation' && Date.parse(createdAt) >= run.startedAt && !known.includes(id) && !taken.has(id))
+    .reverse()
   found.forEach(({ id }) => taken.add(id))
   return found
 }
 
 function addFiles(state: MediaStudioState, { prompt, run: { modelId, providerId } }: CutEntry, files: readonly AttachmentRow[]): void {
-  addGeneration(state, files.map(({ id, name, metadata, createdAt }, index) => {
-    const [, displayName = deriveOutputTitle(prompt), version = String(index + 1)] = /^(.+) v(\d+)(?:\.\w+)?$/.exec(name) ?? []
-    const outputType = metadata?.type?.startsWith('video/') ? 'video' : 'image'
-    return { id: generateId(), attachmentId: id, modelId, providerId, prompt, createdAt: Date.parse(createdAt), displayName, version: Number(version), outputType }
-  }))
+  addGeneration(
+    state,
+    files.map(({ id, name, metadata, createdAt }, index) => {
+      const [, displayName = deriveOutputTitle(prompt), version = String(index + 1)] = /^(.+) v(\d+)(?:\.\w+)?$/.exec(name) ?? []
+      const outputType = metadata?.type?.startsWith('video/') ? 'video' : 'image'
+      return {
+        id: generateId(),
+        attachmentId: id,
+        modelId,
+        providerId,
+        prompt,
+        createdAt: Date.parse(createdAt),
+        displayName,
+        version: Number(version),
+        outputType,
+      }
+    }),
+  )
 }
 
 /**

@@ -9,7 +9,9 @@ export type StagePlace
     | { state: 'waiting', isVideo: boolean }
     | { state: 'failed', error: string }
 
-export const placeKey = (place: StagePlace, index: number): string => place.state === 'ready' ? place.output.id : place.state === 'frame' ? place.attachmentId + place.role : `${place.state}${index}`
+export function placeKey(place: StagePlace, index: number): string {
+  return place.state === 'ready' ? place.output.id : place.state === 'frame' ? place.attachmentId + place.role : `${place.state}${index}`
+}
 
 /** Videos are made between their frames; what has arrived shows as soon as it is there. */
 function placesOfRun({ arrived, count, makesVideos, frames }: NonNullable<MediaSession['run']>): StagePlace[] {

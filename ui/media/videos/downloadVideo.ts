@@ -16,7 +16,9 @@ function findAddress(value: unknown): string | undefined {
 }
 
 /** The provider's key is for the provider alone: a file may lie with somebody else. */
-const headersFor = (address: string, access: DirectAccess | undefined) => access && new URL(access.baseURL).origin === new URL(address).origin ? access.headers : {}
+function headersFor(address: string, access: DirectAccess | undefined) {
+  return access && new URL(access.baseURL).origin === new URL(address).origin ? access.headers : {}
+}
 
 interface DownloadOptions { access?: DirectAccess, signal: AbortSignal }
 
@@ -25,8 +27,14 @@ export const downloadVideo = (address: string, options: DownloadOptions): Promis
 
 async function download(address: string, { access, signal }: DownloadOptions, detours = 0): Promise<File> {
   const response = await fetchOutside(address, { headers: headersFor(address, access), signal })
-  if (!response.ok)
-    throw new APICallError({ message: t('mediaStudio.errors.download', { status: response.status }), url: address, requestBodyValues: {}, statusCode: response.status })
+  if (!response.ok) {
+    throw new APICallError({
+      message: t('mediaStudio.errors.download', { status: response.status }),
+      url: address,
+      requestBodyValues: {},
+      statusCode: response.status,
+    })
+  }
   const body = await untilRead(response.blob())
   const declared = response.headers.get('content-type')?.split(';')[0] ?? ''
   if (/json|^text\//.test(declared) && detours < MAX_DETOURS) {

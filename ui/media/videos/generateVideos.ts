@@ -26,7 +26,10 @@ async function encodePictures({ input, session }: MediaRequest, abilities: NonNu
 type Asked = Pick<MediaRequest, 'model' | 'provider' | 'signal'>
 
 /** Works with the service of a model, and turns its failures into an answer. */
-async function withService({ model, provider, signal }: Asked, work: (service: VideoService | MakeVideo, access: Parameters<MakeVideo>[0]['access']) => Promise<MediaOutcome>): Promise<MediaOutcome> {
+async function withService(
+  { model, provider, signal }: Asked,
+  work: (service: VideoService | MakeVideo, access: Parameters<MakeVideo>[0]['access']) => Promise<MediaOutcome>,
+): Promise<MediaOutcome> {
   const loadService = services[provider.metadata.providerId]
   if (!loadService)
     return { errorMessage: t('mediaStudio.errors.unknownVideoService') }
@@ -68,7 +71,9 @@ export function generateVideos(request: MediaRequest): Promise<MediaOutcome> {
 /** The video of a job that an earlier page has ordered. */
 export function fetchVideoOfJob(job: VideoJob, { keep, ...request }: Asked & Pick<MediaRequest, 'keep'>): Promise<MediaOutcome> {
   return withService(request, async (service, access) => {
-    const errorMessage = typeof service === 'function' ? t('mediaStudio.errors.noVideo', { model: request.model.name }) : await keep([await fetchOrdered(service, job, { ...request, access })], 'video')
+    const errorMessage = typeof service === 'function'
+      ? t('mediaStudio.errors.noVideo', { model: request.model.name })
+      : await keep([await fetchOrdered(service, job, { ...request, access })], 'video')
     return { errorMessage }
   })
 }

@@ -13,7 +13,9 @@ function explainFrames({ start, end }: Parameters<MakeVideo>[0]['pictures']): st
 /** One request, which is answered when the video is ready. A repeat would be paid for again. */
 export const makeGeminiVideo: MakeVideo = async ({ model: { id, name }, provider, prompt, pictures, access, options, signal }) => {
   const { generateText } = await import('ai')
-  const images = [pictures.start, pictures.end, ...pictures.references].flatMap(picture => picture ? [{ type: 'file' as const, data: picture, mediaType: 'image/jpeg' }] : [])
+  const images = [pictures.start, pictures.end, ...pictures.references].flatMap(picture =>
+    picture ? [{ type: 'file' as const, data: picture, mediaType: 'image/jpeg' }] : [],
+  )
   const { files, text } = await orderVideo(() => generateText({
     model: provider.metadata.coreInferenceProvider().interactions!(id),
     messages: [{ role: 'user', content: [...images, { type: 'text', text: explainFrames(pictures) + prompt }] }],

@@ -8,7 +8,13 @@ import { insist, ownAddress, requestJson, untilMade } from './videoJob.ts'
 export const queuedVideos: VideoService = {
   name: 'fal',
   async order({ model: { id, name }, prompt, pictures: { start, end, references }, access: { baseURL, headers }, options }) {
-    const body = { ...options, prompt, ...start && { image_url: start }, ...end && { end_image_url: end }, ...references.length > 0 && { image_urls: references } }
+    const body = {
+      ...options,
+      prompt,
+      ...start && { image_url: start },
+      ...end && { end_image_url: end },
+      ...references.length > 0 && { image_urls: references },
+    }
     const job = await requestJson(`${baseURL}/${id}`, { method: 'POST', headers, body })
     const { status_url, response_url, cancel_url } = job
     if (!status_url || !response_url)
@@ -29,5 +35,6 @@ export const queuedVideos: VideoService = {
       throw new TypeError(t('mediaStudio.errors.noVideo', { model: name }))
     return downloadVideo(video.url, { access, signal })
   },
-  cancel: ({ cancel_url: address }, { model: { name }, access: { baseURL, headers } }) => requestJson(ownAddress(address, baseURL, name), { method: 'PUT', headers }),
+  cancel: ({ cancel_url: address }, { model: { name }, access: { baseURL, headers } }) =>
+    requestJson(ownAddress(address, baseURL, name), { method: 'PUT', headers }),
 }

@@ -32,8 +32,11 @@ export async function orderVideo<T>(create: () => Promise<T>, { vendor, model, s
       if (!isBusy(error) || reasonOfRefusal(error) === 'noCredit')
         throw error
       const seconds = waitOf(error)
-      if (attempt === CREATE_ATTEMPTS)
-        throw new Error(formatSentences([t('mediaStudio.errors.rateLimit', { vendor, model }), seconds ? t('mediaStudio.errors.retryAfter', { seconds }) : undefined]))
+      if (attempt === CREATE_ATTEMPTS) {
+        throw new Error(
+          formatSentences([t('mediaStudio.errors.rateLimit', { vendor, model }), seconds ? t('mediaStudio.errors.retryAfter', { seconds }) : undefined]),
+        )
+      }
       await pause(seconds ? seconds * 1000 : videoTimes.firstPause * attempt, signal)
     }
   }
@@ -105,9 +108,22 @@ interface JsonRequest { method?: string, headers: Record<string, string>, body?:
 
 /** A request to a service that the client library does not know. Refusals are thrown in the form that its own have. */
 export async function requestJson(address: string, { method = 'GET', headers, body, signal }: JsonRequest): Promise<Record<string, any>> {
-  const response = await fetchOutside(address, { method, headers: { ...headers, ...body && { 'Content-Type': 'application/json' } }, body: body && JSON.stringify(body), signal })
+  const response = await fetchOutside(address, {
+    method,
+    headers: { ...headers, ...body && { 'Content-Type': 'application/json' } },
+    body: body && JSON.stringify(body),
+    signal,
+  })
   const responseBody = await untilRead(response.text())
-  if (!response.ok)
-    throw new APICallError({ message: response.statusText || String(response.status), url: address, requestBodyValues: {}, statusCode: response.status, responseHeaders: Object.fromEntries(response.headers), responseBody })
+  if (!response.ok) {
+    throw new APICallError({
+      message: response.statusText || String(response.status),
+      url: address,
+      requestBodyValues: {},
+      statusCode: response.status,
+      responseHeaders: Object.fromEntries(response.headers),
+      responseBody,
+    })
+  }
   return (tryParseJson(responseBody) ?? {}) as Record<string, any>
 }

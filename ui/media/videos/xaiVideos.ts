@@ -7,7 +7,11 @@ import { untilMade } from './videoJob.ts'
 /** Frames and references exclude each other. */
 function inputsOf({ start, end, references }: VideoPictures) {
   const frameImages = [...start ? [{ image: start, frameType: 'first_frame' as const }] : [], ...end ? [{ image: end, frameType: 'last_frame' as const }] : []]
-  return frameImages.length > 0 ? { frameImages } : references.length > 0 ? { inputReferences: references.map(data => ({ data, mediaType: 'image/jpeg' })) } : {}
+  return frameImages.length > 0
+    ? { frameImages }
+    : references.length > 0
+      ? { inputReferences: references.map(data => ({ data, mediaType: 'image/jpeg' })) }
+      : {}
 }
 
 const modelOf = ({ model, provider }: VideoAccess): Experimental_VideoModelV4 => provider.metadata.coreInferenceProvider().video!(model.id)
@@ -16,7 +20,13 @@ export const xaiVideos: VideoService = {
   name: 'xAI',
   async order(order) {
     const { experimental_startVideo: startVideo } = await import('ai')
-    const { operation } = await startVideo({ model: modelOf(order), prompt: order.prompt, ...inputsOf(order.pictures), providerOptions: { xai: order.options as never }, maxRetries: 0 })
+    const { operation } = await startVideo({
+      model: modelOf(order),
+      prompt: order.prompt,
+      ...inputsOf(order.pictures),
+      providerOptions: { xai: order.options as never },
+      maxRetries: 0,
+    })
     return { operation: JSON.stringify(operation) }
   },
   async fetch({ operation }, order) {

@@ -92,7 +92,12 @@ export function toKnowledgeStackRetrieval(metadata: Item) {
     knowledgeStackIds: ids.map(toText),
     totalChunksRetrieved: typeof stack.totalChunksRetrieved === 'number' ? stack.totalChunksRetrieved : chunks.length,
     chunks,
-    querySettings: { searchType: 'semantic', similarityThreshold: 0, numberOfChunks: chunks.length, ...isRecord(metadata.querySettings) ? metadata.querySettings : {} },
+    querySettings: {
+      searchType: 'semantic',
+      similarityThreshold: 0,
+      numberOfChunks: chunks.length,
+      ...isRecord(metadata.querySettings) ? metadata.querySettings : {},
+    },
     extras: { ...isRecord(metadata.extras) ? metadata.extras : {}, source: 'vorn-stack', degraded: metadata.degraded === true },
   }
 }

@@ -103,7 +103,11 @@ export function createLmStudioChatFetch({
         .pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>)
         .pipeThrough(convertNativeStream({ modelId, convertResponse: convertAnswer }))
         .pipeThrough(new TextEncoderStream())
-      return new Response(stream, { status, statusText, headers: headersWith(response.headers, { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache', 'Connection': 'keep-alive' }) })
+      return new Response(stream, {
+        status,
+        statusText,
+        headers: headersWith(response.headers, { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-cache', 'Connection': 'keep-alive' }),
+      })
     }
 
     const text = await response.text()
@@ -119,6 +123,10 @@ export function createLmStudioChatFetch({
     }
     if (!isJsonRecord(native))
       return asItCame()
-    return new Response(JSON.stringify(convertAnswer({ responseBody: native, fallbackModelId: modelId })), { status, statusText, headers: headersWith(response.headers, { 'Content-Type': 'application/json' }) })
+    return new Response(JSON.stringify(convertAnswer({ responseBody: native, fallbackModelId: modelId })), {
+      status,
+      statusText,
+      headers: headersWith(response.headers, { 'Content-Type': 'application/json' }),
+    })
   }
 }

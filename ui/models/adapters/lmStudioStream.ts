@@ -24,7 +24,9 @@ function toArgumentText(value: unknown): string {
 }
 
 /** Re-encodes the server's own events as the chunks of an OpenAI chat completion. */
-export function convertNativeStream({ modelId: requestedModelId, convertResponse }: { modelId: string, convertResponse: NativeResponseConverter }): TransformStream<string, string> {
+export function convertNativeStream(
+  { modelId: requestedModelId, convertResponse }: { modelId: string, convertResponse: NativeResponseConverter },
+): TransformStream<string, string> {
   const created = Math.floor(Date.now() / 1000)
   let modelId = requestedModelId
   let rest = ''
@@ -36,7 +38,9 @@ export function convertNativeStream({ modelId: requestedModelId, convertResponse
   function sendChunk(controller: Controller, delta: JsonRecord, finishReason: string | null = null, usage?: unknown) {
     const choice = { index: 0, delta: isFirstChunk ? { role: 'assistant', ...delta } : delta, finish_reason: finishReason }
     isFirstChunk = false
-    controller.enqueue(`data: ${JSON.stringify({ id: `chatcmpl-${created}`, object: 'chat.completion.chunk', created, model: modelId, choices: [choice], usage })}\n\n`)
+    controller.enqueue(
+      `data: ${JSON.stringify({ id: `chatcmpl-${created}`, object: 'chat.completion.chunk', created, model: modelId, choices: [choice], usage })}\n\n`,
+    )
   }
 
   function end(controller: Controller) {

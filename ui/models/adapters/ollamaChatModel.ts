@@ -9,7 +9,8 @@ import { messageOfOllamaError, ollamaErrorSchema, ollamaFailedResponseHandler } 
 import { convertToOllamaMessages, prepareOllamaTools } from './ollamaMessages.ts'
 import { classifyFunctionCallsPrefix, StreamedToolCallParser } from './streamedToolCallParser.ts'
 
-const toolCallsSchema = z.array(z.object({ id: z.string().optional(), function: z.object({ name: z.string(), arguments: z.record(z.string(), z.any()) }) })).nullish()
+const toolCallsSchema = z.array(z.object({ id: z.string().optional(), function: z.object({ name: z.string(), arguments: z.record(z.string(), z.any()) }) }))
+  .nullish()
 
 const endOfReply = {
   created_at: z.string(),
@@ -26,10 +27,22 @@ const endOfReply = {
 
 const replySchema = z.object({
   ...endOfReply,
-  message: z.object({ role: z.string(), content: z.string(), images: z.array(z.string()).nullish(), thinking: z.string().optional(), tool_calls: toolCallsSchema }),
+  message: z.object({
+    role: z.string(),
+    content: z.string(),
+    images: z.array(z.string()).nullish(),
+    thinking: z.string().optional(),
+    tool_calls: toolCallsSchema,
+  }),
 })
 
-const pieceSchema = z.object({ role: z.string(), content: z.string(), thinking: z.string().optional(), tool_calls: toolCallsSchema, tool_name: z.string().optional() })
+const pieceSchema = z.object({
+  role: z.string(),
+  content: z.string(),
+  thinking: z.string().optional(),
+  tool_calls: toolCallsSchema,
+  tool_name: z.string().optional(),
+})
 
 const chunkSchema = z.discriminatedUnion('done', [
   z.object({ created_at: z.string(), done: z.literal(false), message: pieceSchema, model: z.string() }),
@@ -40,7 +53,9 @@ const chunkSchema = z.discriminatedUnion('done', [
 type Chunk = z.infer<typeof chunkSchema>
 type ToolCalls = z.infer<typeof toolCallsSchema>
 
-function mapOllamaFinishReason({ finishReason, hasToolCalls }: { finishReason: string | null | undefined, hasToolCalls: boolean }): 'tool-calls' | 'stop' | 'length' | 'other' {
+function mapOllamaFinishReason(
+  { finishReason, hasToolCalls }: { finishReason: string | null | undefined, hasToolCalls: boolean },
+): 'tool-calls' | 'stop' | 'length' | 'other' {
   if (finishReason === 'length')
     return 'length'
   if (finishReason !== 'stop')
@@ -117,7 +132,9 @@ function untilLost(body: ReadableStream<Uint8Array<ArrayBuffer>>, signal: AbortS
         done ? controller.close() : controller.enqueue(value)
       }
       catch (error) {
-        controller.error(signal?.aborted ? error : new InvalidResponseDataError({ data: undefined, message: 'The connection was lost in the middle of the reply.' }))
+        controller.error(
+          signal?.aborted ? error : new InvalidResponseDataError({ data: undefined, message: 'The connection was lost in the middle of the reply.' }),
+        )
       }
     },
     cancel: reason => reader.cancel(reason),
@@ -244,7 +261,15 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
     const { responseFormat } = options
     const messages = convertToOllamaMessages(options.prompt)
     const serverOptions: Record<string, unknown> = { ...toServerOptions({ ...params, ...withoutBlanks(options) }), ...otherOptions, ...ownOptions as object }
-    serverOptions.num_ctx ??= await chooseContextSize({ server, modelId, messages, tools: tools.tools, replyTokens: options.maxOutputTokens, maxContextSize: params.maxContextSize as number | undefined, signal: options.abortSignal })
+    serverOptions.num_ctx ??= await chooseContextSize({
+      server,
+      modelId,
+      messages,
+      tools: tools.tools,
+      replyTokens: options.maxOutputTokens,
+      maxContextSize: params.maxContextSize as number | undefined,
+      signal: options.abortSignal,
+    })
     const body = {
       model: modelId,
       messages,
@@ -279,7 +304,11 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
 
     async doGenerate(options) {
       const { body, warnings } = await prepareBody(options)
-      const { value, responseHeaders } = await postJsonToApi({ ...request(options), body: { ...body, stream: false }, successfulResponseHandler: createJsonResponseHandler(replySchema) })
+      const { value, responseHeaders } = await postJsonToApi({
+        ...request(options),
+        body: { ...body, stream: false },
+        successfulResponseHandler: createJsonResponseHandler(replySchema),
+      })
       const { content: text, thinking, tool_calls: nativeCalls } = value.message
       const parser = new StreamedToolCallParser(options.tools)
       const writtenCalls: LanguageModelV4Content[] = []
@@ -314,7 +343,9 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
           return { value: text.pipeThrough(splitLines()), responseHeaders: extractResponseHeaders(response) }
         },
       })
-      const start = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({ start: controller => controller.enqueue({ type: 'stream-start', warnings }) })
+      const start = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+        start: controller => controller.enqueue({ type: 'stream-start', warnings }),
+      })
       return { stream: lines.pipeThrough(convertChunks(options.tools)).pipeThrough(start), request: { body }, response: { headers: responseHeaders } }
     },
   }

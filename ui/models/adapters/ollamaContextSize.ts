@@ -63,7 +63,12 @@ async function isOrdinary(baseURL: string): Promise<boolean> {
 /** Loads the model, which is needed anyway, without naming a size, and reads which one the server gave it. */
 async function findOwnSize(question: ContextQuestion): Promise<number> {
   const { server: { baseURL, headers, fetch = globalThis.fetch }, modelId, maxContextSize, signal } = question
-  const answer = await fetch(`${baseURL}/generate`, { method: 'POST', headers: { 'Content-Type': 'application/json', ...headers }, body: JSON.stringify({ model: modelId }), signal })
+  const answer = await fetch(`${baseURL}/generate`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify({ model: modelId }),
+    signal,
+  })
   await answer.text()
   const size = await findLoadedSize(question) ?? DEFAULT_SIZE
   // Old models have no larger context on any server, so they tell nothing about this one.

@@ -2,7 +2,9 @@ import { createJsonErrorResponseHandler } from '@ai-sdk/provider-utils'
 import { z } from 'zod'
 
 export const ollamaErrorSchema = z.union([
-  z.object({ error: z.object({ message: z.string(), type: z.string().nullish(), code: z.union([z.string(), z.number()]).nullish(), param: z.any().nullish() }) }),
+  z.object({
+    error: z.object({ message: z.string(), type: z.string().nullish(), code: z.union([z.string(), z.number()]).nullish(), param: z.any().nullish() }),
+  }),
   z.object({ error: z.string(), details: z.string().optional() }),
 ])
 
@@ -20,8 +22,10 @@ export function messageOfOllamaError(body: z.infer<typeof ollamaErrorSchema>): s
     return `Proxy error: ${body.details}`
   if (error.includes('does not support tools'))
     return `${nameBefore(error, 'does not support tools')} does not support tools.`
-  if (error.includes('does not support thinking'))
-    return `${nameBefore(error, 'does not support thinking')} does not support thinking. You may need to pull the model again to get the latest version with full thinking support.`
+  if (error.includes('does not support thinking')) {
+    const advice = 'You may need to pull the model again to get the latest version with full thinking support.'
+    return `${nameBefore(error, 'does not support thinking')} does not support thinking. ${advice}`
+  }
   return error
 }
 

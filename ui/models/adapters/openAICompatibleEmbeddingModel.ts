@@ -8,7 +8,10 @@ interface EmbeddingSettings { baseURL: string, headers: Record<string, string>, 
 
 interface Answer { data: { embedding: number[] }[], usage?: { prompt_tokens?: number } | null }
 
-const failedResponseHandler = createJsonErrorResponseHandler({ errorSchema: z.object({ error: z.object({ message: z.string() }) }), errorToMessage: ({ error }) => error.message })
+const failedResponseHandler = createJsonErrorResponseHandler({
+  errorSchema: z.object({ error: z.object({ message: z.string() }) }),
+  errorToMessage: ({ error }) => error.message,
+})
 
 const isVector = (value: unknown) => Array.isArray(value) && typeof value[0] === 'number'
 
@@ -21,7 +24,13 @@ const readAnswer: ResponseHandler<Answer> = async ({ response, url, requestBodyV
       return { value }
   }
   catch {}
-  throw new APICallError({ message: 'The server did not answer with embeddings', statusCode: response.status, responseBody: text.slice(0, 1000), url, requestBodyValues })
+  throw new APICallError({
+    message: 'The server did not answer with embeddings',
+    statusCode: response.status,
+    responseBody: text.slice(0, 1000),
+    url,
+    requestBodyValues,
+  })
 }
 
 export function createOpenAICompatibleEmbeddingModel(modelId: string, { baseURL, headers, fetch }: EmbeddingSettings): EmbeddingModelV4 {
@@ -41,7 +50,11 @@ export function createOpenAICompatibleEmbeddingModel(modelId: string, { baseURL,
         failedResponseHandler,
         successfulResponseHandler: readAnswer,
       })
-      return { embeddings: data.map(({ embedding }) => embedding), usage: usage?.prompt_tokens === undefined ? undefined : { tokens: usage.prompt_tokens }, warnings: [] }
+      return {
+        embeddings: data.map(({ embedding }) => embedding),
+        usage: usage?.prompt_tokens === undefined ? undefined : { tokens: usage.prompt_tokens },
+        warnings: [],
+      }
     },
   }
 }

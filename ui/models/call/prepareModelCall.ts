@@ -84,7 +84,13 @@ export interface PreparedModelCall {
   isStreaming: boolean
   pauses: Pauses
   /** What the client library is called with, but for the abort signal. */
-  options: { model: LanguageModel, messages: ModelMessage[], allowSystemInMessages: true, onWarning: LogWarningsFunction, onLanguageModelCallStart?: () => void }
+  options: {
+    model: LanguageModel
+    messages: ModelMessage[]
+    allowSystemInMessages: true
+    onWarning: LogWarningsFunction
+    onLanguageModelCallStart?: () => void
+  }
 }
 
 export interface ModelCallRequest {
@@ -106,7 +112,8 @@ export interface ModelCallRequest {
 
 /** Finds the model and brings everything into the form that the client library and the vendor expect. */
 export async function prepareModelCall(request: ModelCallRequest): Promise<PreparedModelCall> {
-  const { messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false, isPatient, replyId, onShortened, onWithoutPictures } = request
+  const { messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false, isPatient, replyId, onShortened, onWithoutPictures }
+    = request
   const registry = useLanguageModelsRegistryStore()
   await registry.untilProviderMoved(chosen.providerId)
   const findModel = registry.findCoreLanguageModel(chosen)

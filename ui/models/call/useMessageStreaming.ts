@@ -57,7 +57,15 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
       hasEnded = isFinalStreamStatus(status)
       if (hasEnded)
         isStreamingMessage.value = false
-      const update: StreamingMessageUpdate<Extras> = { refId, status, parts: [...replyParts.parts], extras, stop: hasEnded ? undefined : stop, ...left, ...details }
+      const update: StreamingMessageUpdate<Extras> = {
+        refId,
+        status,
+        parts: [...replyParts.parts],
+        extras,
+        stop: hasEnded ? undefined : stop,
+        ...left,
+        ...details,
+      }
       streamingMessage.value = update
       onGenerate?.(update)
     }

@@ -19,7 +19,9 @@ interface OneOffMessageRequest {
 
 /** Asks a model one thing outside the conversation; its usage is booked on the split. */
 export function useOneOffMessageStreaming({ chatSplitId, conversationId }: { chatSplitId?: string, conversationId?: string }) {
-  function streamOneOffMessage({ messages, modelInfo, abortSignal, onChunk, takesPart }: OneOffMessageRequest): Promise<Result<{ message: string, shortened?: ShortenedPrompt }>> {
+  function streamOneOffMessage(
+    { messages, modelInfo, abortSignal, onChunk, takesPart }: OneOffMessageRequest,
+  ): Promise<Result<{ message: string, shortened?: ShortenedPrompt }>> {
     logInfo('Streaming one-off message')
     return Result.from(async () => {
       const end = await lastReportOf(messages, {

@@ -6,7 +6,10 @@ import { labelOf, listIn, recordIn, textIn, textsIn } from './listedModel.ts'
 import { bearer, requestJson } from './modelListRequest.ts'
 
 /** Signs the request with the access keys, unless the vendor is used with an API key. */
-async function signedHeaders(address: string, { authMode, apiKey, accessKeyId, secretAccessKey, sessionToken, region }: ProviderCredentials): Promise<Record<string, string>> {
+async function signedHeaders(
+  address: string,
+  { authMode, apiKey, accessKeyId, secretAccessKey, sessionToken, region }: ProviderCredentials,
+): Promise<Record<string, string>> {
   if (authMode === 'apiKey')
     return bearer(apiKey)
   const { AwsV4Signer } = await import('aws4fetch')
@@ -60,7 +63,9 @@ export function readBedrockModels(foundationAnswer: unknown, profilesAnswer: unk
   return [...ofProfiles, ...onDemand.flatMap(model => toEntry(textIn(model, 'modelId'), labelOf(model, ['modelName'], textIn(model, 'modelId') ?? ''), model))]
 }
 
-export async function fetchAmazonBedrockModels({ credentials, signal, fetchFn, endpoint }: Pick<ModelListRequest, 'credentials' | 'signal' | 'fetchFn'> & { endpoint?: string }): Promise<ProviderModelEntry[]> {
+export async function fetchAmazonBedrockModels(
+  { credentials, signal, fetchFn, endpoint }: Pick<ModelListRequest, 'credentials' | 'signal' | 'fetchFn'> & { endpoint?: string },
+): Promise<ProviderModelEntry[]> {
   const region = credentials?.region?.trim()
   if (!credentials || !region || !/^[a-z0-9-]+$/.test(region))
     return []

@@ -34,7 +34,9 @@ function anthropicThinks(model: ListedModel): boolean {
   return [thinking, recordIn(types, 'adaptive'), recordIn(types, 'enabled')].some(({ supported }) => supported === true)
 }
 
-export async function fetchAnthropicModels({ endpoint, token, headers, modelsFetchPath = 'models', signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
+export async function fetchAnthropicModels(
+  { endpoint, token, headers, modelsFetchPath = 'models', signal, fetchFn }: ModelListRequest,
+): Promise<ProviderModelEntry[]> {
   if (isBlank(token))
     return []
   try {
@@ -45,7 +47,13 @@ export async function fetchAnthropicModels({ endpoint, token, headers, modelsFet
     })
     return (listIn(answer, 'data') ?? []).flatMap((model) => {
       const id = textIn(model, 'id')
-      return id ? [{ id, label: labelOf(model, NAME_KEYS, id), purpose: { text: true, streaming: true, vision: true, ...anthropicThinks(model) ? { thinking: true } : {} } }] : []
+      return id
+        ? [{
+            id,
+            label: labelOf(model, NAME_KEYS, id),
+            purpose: { text: true, streaming: true, vision: true, ...anthropicThinks(model) ? { thinking: true } : {} },
+          }]
+        : []
     })
   }
   catch (error) {
@@ -77,7 +85,9 @@ function googlePurpose(model: ListedModel, id: string): ModelPurposes | undefine
   return Object.keys(purpose).length > 0 ? { thinking, ...purpose } : undefined
 }
 
-export async function fetchGoogleModels({ endpoint, token, headers, modelsFetchPath = 'models', signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
+export async function fetchGoogleModels(
+  { endpoint, token, headers, modelsFetchPath = 'models', signal, fetchFn }: ModelListRequest,
+): Promise<ProviderModelEntry[]> {
   if (isBlank(token))
     return []
   try {

@@ -10,7 +10,11 @@ const summary = (): InstallSummary => localEngines()?.activeInstallSummary() ?? 
 function describe(active: number, failed: number) {
   const hasFailed = active === 0 && failed > 0
   const count = hasFailed ? failed : active
-  return { count, hasFailed, title: hasFailed ? t('modelHub.localModels.job.failedDownloads', { count }, count) : t('modelHub.activeDownloads', { count }, count) }
+  return {
+    count,
+    hasFailed,
+    title: hasFailed ? t('modelHub.localModels.job.failedDownloads', { count }, count) : t('modelHub.activeDownloads', { count }, count),
+  }
 }
 
 type Progress = NonNullable<SettingsSection['progress']>
@@ -33,8 +37,23 @@ export function installActivity(): EntryActivity | undefined {
   if (count === 0)
     return undefined
   const parts = [
-    { icon: 'tabler:cloud-download', label: t('modelHub.languageModelsProviders.title'), count: hasFailed ? remoteFailed : remote, route: '/settings/model-providers' },
+    {
+      icon: 'tabler:cloud-download',
+      label: t('modelHub.languageModelsProviders.title'),
+      count: hasFailed ? remoteFailed : remote,
+      route: '/settings/model-providers',
+    },
     { icon: 'tabler:device-desktop-bolt', label: t('modelHub.localModels.title'), count: hasFailed ? localFailed : local, route: '/settings/local-models' },
-  ].filter(part => part.count > 0)
-  return { count, hasFailed, title, subtitle: '', icon: hasFailed ? 'tabler:alert-triangle' : 'tabler:download', isCounted: !hasFailed, parts, route: parts[0]!.route }
+  ]
+    .filter(part => part.count > 0)
+  return {
+    count,
+    hasFailed,
+    title,
+    subtitle: '',
+    icon: hasFailed ? 'tabler:alert-triangle' : 'tabler:download',
+    isCounted: !hasFailed,
+    parts,
+    route: parts[0]!.route,
+  }
 }

@@ -13,7 +13,9 @@ function noteAnswer(recordId: string, hasAnswered: boolean): void {
 }
 
 /** The models of a server; while it does not answer, those that it had before. */
-export async function listOrRemember<T>({ recordId, endpoint, list, stored }: { recordId: string, endpoint: string, list: () => Promise<T[]>, stored: () => T[] }): Promise<T[]> {
+export async function listOrRemember<T>(
+  { recordId, endpoint, list, stored }: { recordId: string, endpoint: string, list: () => Promise<T[]>, stored: () => T[] },
+): Promise<T[]> {
   try {
     const models = await list()
     lists.set(recordId, { endpoint, models })

@@ -19,7 +19,10 @@ import { fetchOpenAICompatibleModels } from './openAICompatibleModels.ts'
 import { VENDOR_LOOKS } from './vendorLooks.ts'
 
 /** A provider's record with the values of environment variables filled in. */
-type Provider = Pick<LanguageModelsProviderRow, 'id' | 'providerId' | 'models'> & { credentials?: ProviderCredentials | null, extras?: Record<string, unknown> | null }
+type Provider = Pick<LanguageModelsProviderRow, 'id' | 'providerId' | 'models'> & {
+  credentials?: ProviderCredentials | null
+  extras?: Record<string, unknown> | null
+}
 type Listed = Pick<RegistryModel, 'id' | 'name' | 'metadata'>
 
 const CHAT = { text: true, streaming: true }
@@ -34,14 +37,25 @@ function requireEndpoint({ providerId, extras }: Provider): string {
 const storedEntries = ({ models }: Provider) => models ?? []
 
 function listStored(provider: Provider): Listed[] {
-  return storedEntries(provider).map(entry => ({ id: entry.id, name: entry.label || entry.id, metadata: findNonOllamaModelDetailsRegistry(provider.providerId, entry) }))
+  return storedEntries(provider).map(entry => ({
+    id: entry.id,
+    name: entry.label || entry.id,
+    metadata: findNonOllamaModelDetailsRegistry(provider.providerId, entry),
+  }))
 }
 
 function withLogo(entry: ProviderModelEntry, icon: string): Listed {
   return {
     id: entry.id,
     name: entry.label || entry.id,
-    metadata: { ...entry, label: entry.label || entry.id, status: 'available', purpose: entry.purpose ?? CHAT, maxContextSize: entry.maxContextSize ?? null, icon: findModelLogo(entry.id) ?? icon },
+    metadata: {
+      ...entry,
+      label: entry.label || entry.id,
+      status: 'available',
+      purpose: entry.purpose ?? CHAT,
+      maxContextSize: entry.maxContextSize ?? null,
+      icon: findModelLogo(entry.id) ?? icon,
+    },
   }
 }
 
@@ -73,7 +87,9 @@ async function listMlxRemote(provider: Provider): Promise<Listed[]> {
   return listOrRemember({
     recordId: provider.id,
     endpoint,
-    list: async () => (await fetchMlxRemoteModels({ endpoint, token: provider.credentials?.apiKey, signal: AbortSignal.timeout(LOCAL_LIST_TIMEOUT_MS) })).map(model => withLogo({ ...model, label: model.id }, 'IconMLX')),
+    list: async () =>
+      (await fetchMlxRemoteModels({ endpoint, token: provider.credentials?.apiKey, signal: AbortSignal.timeout(LOCAL_LIST_TIMEOUT_MS) }))
+        .map(model => withLogo({ ...model, label: model.id }, 'IconMLX')),
     stored: () => storedEntries(provider).map(entry => withLogo(entry, 'IconMLX')),
   })
 }
@@ -83,7 +99,9 @@ function zivuEntry(model: ListedModel): Listed[] {
     const efforts = resolveSupportedReasoningEfforts(entry.id, entry.supportedReasoningEfforts)
     // The proxy's list has hardly more than ids.
     const known = findCatalogueModel('zivuCliProxy', entry.id)
-    const purpose = OPENAI_IMAGE_MODEL.test(entry.id) ? { image: true, text: false, streaming: false } : { ...CHAT, ...findCataloguePurpose('zivuCliProxy', entry.id), ...efforts?.length ? { thinking: true } : {} }
+    const purpose = OPENAI_IMAGE_MODEL.test(entry.id)
+      ? { image: true, text: false, streaming: false }
+      : { ...CHAT, ...findCataloguePurpose('zivuCliProxy', entry.id), ...efforts?.length ? { thinking: true } : {} }
     const label = entry.label === entry.id ? known?.label ?? entry.label : entry.label
     return withLogo({ ...entry, label, purpose, supportedReasoningEfforts: efforts, maxContextSize: known?.maxContextSize }, 'IconZivu')
   })
@@ -128,7 +146,17 @@ async function listOllama(provider: Provider): Promise<Listed[]> {
     list: async () => (await fetchOllamaModels(endpoint, provider.credentials?.apiKey)).unwrap().models.flatMap((model) => {
       const name = textIn(model, 'name', 'model')
       const maxContextSize = contextSizeFromModelMetadata(recordIn(model, 'details'))
-      return name ? [{ id: name, name, metadata: { ...findOllamaModelDetailsFromRegistry(name, textsIn(model.capabilities)), ...maxContextSize ? { maxContextSize } : {}, details: ollamaDetails(model) } }] : []
+      return name
+        ? [{
+            id: name,
+            name,
+            metadata: {
+              ...findOllamaModelDetailsFromRegistry(name, textsIn(model.capabilities)),
+              ...maxContextSize ? { maxContextSize } : {},
+              details: ollamaDetails(model),
+            },
+          }]
+        : []
     }),
     stored: () => storedEntries(provider).map(({ id }) => ({ id, name: id, metadata: findOllamaModelDetailsFromRegistry(id) })),
   })
@@ -151,5 +179,7 @@ function list(provider: Provider): Listed[] | Promise<Listed[]> {
 
 /** The models that a provider has now. Only a missing address is a failure; a server that does not answer has those that it had before. */
 export function listProviderModels(provider: Provider): Promise<Result<RegistryModel[]>> {
-  return Result.from(async () => (await list(provider)).map(model => ({ ...model, providerId: provider.id, providerSpecificId: `${provider.id}::${model.id}` })))
+  return Result.from(async () =>
+    (await list(provider)).map(model => ({ ...model, providerId: provider.id, providerSpecificId: `${provider.id}::${model.id}` })),
+  )
 }

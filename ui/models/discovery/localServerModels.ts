@@ -8,7 +8,8 @@ import { bearer, invalidModelsResponse, requestJson, resolveListAddress } from '
 
 /** The efforts that a model knows, in the words that all vendors share. "on" is left out: it is the default. */
 function lmStudioEfforts(model: ListedModel): string[] {
-  return textsIn(recordIn(recordIn(model, 'capabilities'), 'reasoning').allowed_options).filter(option => option !== 'on').map(option => option === 'off' ? 'none' : option)
+  const options = textsIn(recordIn(recordIn(model, 'capabilities'), 'reasoning').allowed_options)
+  return options.filter(option => option !== 'on').map(option => option === 'off' ? 'none' : option)
 }
 
 /** Newer servers tell what a model is; older ones named its abilities in a list. */
@@ -43,7 +44,9 @@ function lmStudioEntry(model: ListedModel): ProviderModelEntry[] {
 /** Adds the path of the server's own interface to an address that is only a host. */
 const lmStudioAddress = (endpoint: string) => URL.parse(endpoint)?.pathname === '/' ? new URL('/api/v1', endpoint).href : endpoint
 
-export async function fetchLmStudioModels({ endpoint, token, headers, modelsFetchPath = 'models', ...request }: ModelListRequest): Promise<ProviderModelEntry[]> {
+export async function fetchLmStudioModels(
+  { endpoint, token, headers, modelsFetchPath = 'models', ...request }: ModelListRequest,
+): Promise<ProviderModelEntry[]> {
   try {
     const answer = await requestJson(resolveListAddress(lmStudioAddress(endpoint), modelsFetchPath), { ...request, headers: { ...bearer(token), ...headers } })
     // The server answers an unknown path with a success that holds an `error`.
@@ -66,7 +69,14 @@ export async function requestZivuModels({ endpoint, token, headers, ...request }
 export function readZivuModel(model: ListedModel): ProviderModelEntry[] {
   const id = textIn(model, 'id', 'model')
   const efforts = textsIn(model.supported_reasoning_efforts)
-  return id ? [{ id, label: labelOf(model, ['display_name', 'title', 'name'], id), purpose: { text: true, streaming: true }, ...efforts.length > 0 ? { supportedReasoningEfforts: efforts } : {} }] : []
+  return id
+    ? [{
+        id,
+        label: labelOf(model, ['display_name', 'title', 'name'], id),
+        purpose: { text: true, streaming: true },
+        ...efforts.length > 0 ? { supportedReasoningEfforts: efforts } : {},
+      }]
+    : []
 }
 
 export async function fetchZivuCliProxyModels(request: ModelListRequest): Promise<ProviderModelEntry[]> {

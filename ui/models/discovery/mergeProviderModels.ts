@@ -14,7 +14,9 @@ interface MergeOptions extends ProviderModelLists {
   preferAvailableMediaPurpose?: boolean
 }
 
-export function mergeProviderModels({ availableModels, selectedModels, preserveMissingSelectedModels = true, preferAvailableMediaPurpose = false }: MergeOptions): ProviderModelLists {
+export function mergeProviderModels(
+  { availableModels, selectedModels, preserveMissingSelectedModels = true, preferAvailableMediaPurpose = false }: MergeOptions,
+): ProviderModelLists {
   const available = new Map(availableModels.map(model => [model.id, model]))
   const updated = selectedModels.map((model) => {
     const { supportedReasoningEfforts, frameImages } = available.get(model.id) ?? {}

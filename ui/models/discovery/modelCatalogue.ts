@@ -15,7 +15,10 @@ type ModelMetadata = RegistryModel['metadata']
 const resolvesEfforts = (vendorId: string) => ['openai', 'azure', 'openaiCompatible'].includes(vendorId) || isZivuCliProxyProvider(vendorId)
 
 /** Reasoning efforts of a listed model, or nothing when they are not known. */
-export function effortsOf(vendorId: string, { id, supportedReasoningEfforts }: Pick<ProviderModelEntry, 'id' | 'supportedReasoningEfforts'>): string[] | undefined {
+export function effortsOf(
+  vendorId: string,
+  { id, supportedReasoningEfforts }: Pick<ProviderModelEntry, 'id' | 'supportedReasoningEfforts'>,
+): string[] | undefined {
   return resolvesEfforts(vendorId) ? resolveSupportedReasoningEfforts(id, supportedReasoningEfforts) : supportedReasoningEfforts
 }
 
@@ -24,7 +27,13 @@ const purposesIn = (words: string): ModelPurposes => Object.fromEntries(words.sp
 function toEntry(vendorId: string, { id, label, purpose, efforts, maxContextSize }: CatalogueModel): ProviderModelEntry {
   // For most vendors the efforts only say that a model thinks, and the user may have changed that.
   const supportedReasoningEfforts = effortsOf(vendorId, { id, supportedReasoningEfforts: vendorId === 'deepseek' ? efforts?.split(' ') : undefined })
-  return { id, label, purpose: purposesIn(purpose), ...supportedReasoningEfforts ? { supportedReasoningEfforts } : {}, ...maxContextSize ? { maxContextSize } : {} }
+  return {
+    id,
+    label,
+    purpose: purposesIn(purpose),
+    ...supportedReasoningEfforts ? { supportedReasoningEfforts } : {},
+    ...maxContextSize ? { maxContextSize } : {},
+  }
 }
 
 /** The models of a vendor that are known, and offered, without asking it. */
@@ -82,7 +91,14 @@ export function findNonOllamaModelDetailsRegistry(vendorId: string, entry: Provi
 const LONGEST_FIRST = Object.keys(ollamaFamilies).sort((one, other) => other.length - one.length)
 
 /** The capabilities that newer servers name. */
-const PURPOSE_OF_CAPABILITY: Record<string, ModelPurpose> = { completion: 'text', vision: 'vision', tools: 'tools', thinking: 'thinking', embedding: 'embedding', image: 'image' }
+const PURPOSE_OF_CAPABILITY: Record<string, ModelPurpose> = {
+  completion: 'text',
+  vision: 'vision',
+  tools: 'tools',
+  thinking: 'thinking',
+  embedding: 'embedding',
+  image: 'image',
+}
 
 function purposeOfOllamaModel(name: string): ModelPurposes {
   const family = name.toLowerCase().split('/').at(-1)!.split(':')[0]!

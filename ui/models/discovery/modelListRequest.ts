@@ -67,10 +67,15 @@ interface JsonRequest extends Pick<ModelListRequest, 'headers' | 'signal' | 'fet
 }
 
 /** A header that the user has set replaces ours, however they write its name. */
-const withUniqueNames = (headers: Record<string, string> = {}) => Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+function withUniqueNames(headers: Record<string, string> = {}) {
+  return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+}
 
 /** The parsed answer of a GET. What is no JSON, or no success, is an error that a person understands. */
-export async function requestJson(address: string, { headers, signal, fetchFn = getDesktopFetch() ?? fetch, timeout = DEFAULT_TIMEOUT_MS }: JsonRequest = {}): Promise<unknown> {
+export async function requestJson(
+  address: string,
+  { headers, signal, fetchFn = getDesktopFetch() ?? fetch, timeout = DEFAULT_TIMEOUT_MS }: JsonRequest = {},
+): Promise<unknown> {
   const limit = AbortSignal.timeout(timeout)
   let response: Response
   let text: string
@@ -88,6 +93,10 @@ export async function requestJson(address: string, { headers, signal, fetchFn = 
     return JSON.parse(text)
   }
   catch (cause) {
-    throw new ModelListError(t(/^\s*</.test(text) ? 'modelCall.webPage' : 'modelList.unreadable'), { code: 'INVALID_MODELS_RESPONSE', status: response.status, cause })
+    throw new ModelListError(t(/^\s*</.test(text) ? 'modelCall.webPage' : 'modelList.unreadable'), {
+      code: 'INVALID_MODELS_RESPONSE',
+      status: response.status,
+      cause,
+    })
   }
 }

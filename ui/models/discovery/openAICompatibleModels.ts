@@ -43,12 +43,19 @@ function readOpenAICompatibleModels(answer: unknown, requiredEndpointFamily?: st
     if (requiredEndpointFamily && !families.includes(requiredEndpointFamily))
       return []
     const maxContextSize = contextSizeFromModelMetadata(model)
-    return [{ id, label: labelOf(model, ['display_name', 'title', 'name'], id), purpose: purposeOf(id, model, families), ...maxContextSize ? { maxContextSize } : {} }]
+    return [{
+      id,
+      label: labelOf(model, ['display_name', 'title', 'name'], id),
+      purpose: purposeOf(id, model, families),
+      ...maxContextSize ? { maxContextSize } : {},
+    }]
   })
 }
 
 /** The models of any server that speaks OpenAI's protocol. */
-export async function fetchOpenAICompatibleModels({ endpoint, token, headers, modelsFetchPath = 'models', requiredEndpointFamily, ...request }: ModelListRequest): Promise<ProviderModelEntry[]> {
+export async function fetchOpenAICompatibleModels(
+  { endpoint, token, headers, modelsFetchPath = 'models', requiredEndpointFamily, ...request }: ModelListRequest,
+): Promise<ProviderModelEntry[]> {
   try {
     const answer = await requestJson(resolveListAddress(endpoint, modelsFetchPath), { ...request, headers: { ...bearer(token), ...headers } })
     return readOpenAICompatibleModels(answer, requiredEndpointFamily)

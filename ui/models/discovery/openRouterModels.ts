@@ -88,17 +88,29 @@ async function findRefusal({ endpoint, token, headers, signal, fetchFn }: ModelL
   return answer.isErr && [401, 403].includes((answer.error as ModelListError).status ?? 0) ? answer.error : undefined
 }
 
-export async function fetchOpenRouterModels({ endpoint, token, modelsFetchPath = 'models', headers, signal, fetchFn }: ModelListRequest): Promise<ProviderModelEntry[]> {
-  const [refusal, answers] = await Promise.all([findRefusal({ endpoint, token, headers, signal, fetchFn }), Promise.allSettled(lists.map(async ({ path, query, purposeOf }) => {
-    const answer = await requestJson(resolveListAddress(endpoint, path ?? modelsFetchPath, query), { headers: { ...bearer(token), ...headers }, signal, fetchFn })
-    return (listIn(answer, 'data') ?? []).flatMap(model => toEntry(model, purposeOf(model)))
-  }))])
+export async function fetchOpenRouterModels(
+  { endpoint, token, modelsFetchPath = 'models', headers, signal, fetchFn }: ModelListRequest,
+): Promise<ProviderModelEntry[]> {
+  const [refusal, answers] = await Promise.all([
+    findRefusal({ endpoint, token, headers, signal, fetchFn }),
+    Promise.allSettled(lists.map(async ({ path, query, purposeOf }) => {
+      const answer = await requestJson(resolveListAddress(endpoint, path ?? modelsFetchPath, query), {
+        headers: { ...bearer(token), ...headers },
+        signal,
+        fetchFn,
+      })
+      return (listIn(answer, 'data') ?? []).flatMap(model => toEntry(model, purposeOf(model)))
+    })),
+  ])
   if (signal?.aborted)
     throw signal.reason ?? new DOMException('The operation was aborted', 'AbortError')
   if (refusal)
     throw refusal
   answers.forEach((answer, index) => answer.status === 'rejected' && logError(lists[index]!.failure, answer.reason))
-  if (answers.every(({ status }) => status === 'rejected'))
-    throw new Error('Failed to fetch OpenRouter models from models, embeddings/models, and videos/models endpoints', { cause: (answers[0] as PromiseRejectedResult).reason })
+  if (answers.every(({ status }) => status === 'rejected')) {
+    throw new Error('Failed to fetch OpenRouter models from models, embeddings/models, and videos/models endpoints', {
+      cause: (answers[0] as PromiseRejectedResult).reason,
+    })
+  }
   return mergeEntries(answers.flatMap(answer => answer.status === 'fulfilled' ? answer.value : []))
 }

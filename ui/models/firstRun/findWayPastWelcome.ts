@@ -3,4 +3,6 @@ import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { hasAnyModelProvider } from '../registry/hasAnyModelProvider.ts'
 
 /** Users who have a model begin a conversation, and so do all whose models cannot be read. */
-export const findWayPastWelcome = async (): Promise<RouteLocationRaw | undefined> => await hasAnyModelProvider({ whenUnreadable: true }) ? conversationRoute({}) : undefined
+export async function findWayPastWelcome(): Promise<RouteLocationRaw | undefined> {
+  return await hasAnyModelProvider({ whenUnreadable: true }) ? conversationRoute({}) : undefined
+}

@@ -29,7 +29,11 @@ export interface ImageGenerationOptions<Extras extends MessageStreamingExtras = 
   extras?: Extras
 }
 
-interface Answer { finishMessage?: string | null, finishReason?: string | null, promptFeedback?: { blockReason?: string | null, blockReasonMessage?: string | null } | null }
+interface Answer {
+  finishMessage?: string | null
+  finishReason?: string | null
+  promptFeedback?: { blockReason?: string | null, blockReasonMessage?: string | null } | null
+}
 
 const matching = <T extends string>(value: unknown, pattern: RegExp) => typeof value === 'string' && pattern.test(value) ? value as T : undefined
 
@@ -64,7 +68,9 @@ function explain(error: unknown): unknown {
   if (!NoImageGeneratedError.isInstance(error))
     return error
   const answers = error.calls?.flatMap(({ providerMetadata = {} }) => Object.values(providerMetadata) as Answer[]) ?? []
-  const reasons = answers.flatMap(({ finishMessage, promptFeedback, finishReason }) => [finishMessage, promptFeedback?.blockReasonMessage, promptFeedback?.blockReason, finishReason === 'STOP' ? undefined : finishReason])
+  const reasons = answers.flatMap((
+    { finishMessage, promptFeedback, finishReason },
+  ) => [finishMessage, promptFeedback?.blockReasonMessage, promptFeedback?.blockReason, finishReason === 'STOP' ? undefined : finishReason])
   const reason = reasons.find(Boolean)
   return reason ? new Error(`${error.message} ${reason}`, { cause: error }) : error
 }
@@ -74,7 +80,11 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
   const isStreaming = useStreamingFlag(requestId)
 
   /** Yields the answer of each call, one after the other. */
-  async function* requestImages(prompt: string, { modelInfo, contextImageDataUrls = [], maxImagesPerCall, takeLate, extras }: ImageGenerationOptions<Extras>, signal: AbortSignal) {
+  async function* requestImages(
+    prompt: string,
+    { modelInfo, contextImageDataUrls = [], maxImagesPerCall, takeLate, extras }: ImageGenerationOptions<Extras>,
+    signal: AbortSignal,
+  ) {
     const registry = useLanguageModelsRegistryStore()
     await untilAborted(registry.untilProviderMoved(modelInfo.providerId), signal)
     const provider = registry.findLanguageModelProvider({ providerId: modelInfo.providerId })
@@ -119,7 +129,12 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
           throw error
         images = []
         const answerToText = await call(n)
-        useAppToast().add({ severity: 'info', summary: t('modelCall.picturesLeftOut.summary'), detail: t('modelCall.picturesLeftOut.detail', { model: modelInfo.id }), life: 8000 })
+        useAppToast().add({
+          severity: 'info',
+          summary: t('modelCall.picturesLeftOut.summary'),
+          detail: t('modelCall.picturesLeftOut.detail', { model: modelInfo.id }),
+          life: 8000,
+        })
         return answerToText
       }
     }
@@ -139,7 +154,8 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
     const { abortSignal, onGenerate, extras } = options
     const stopper = new AbortController()
     const signal = abortSignal ? AbortSignal.any([abortSignal, stopper.signal]) : stopper.signal
-    const report = (update: Partial<StreamingMessageUpdate<Extras>> & Pick<StreamingMessageUpdate, 'status'>) => onGenerate?.({ refId: requestId, parts: [], extras, ...update })
+    const report = (update: Partial<StreamingMessageUpdate<Extras>> & Pick<StreamingMessageUpdate, 'status'>) =>
+      onGenerate?.({ refId: requestId, parts: [], extras, ...update })
 
     isStreaming.value = true
     // Pictures are paid for, and kept when a later call fails or is stopped.

@@ -58,7 +58,14 @@ export interface LocalModelsCatalogue {
   collections: { id: string, title: string, description: string, models: string[] }[]
 }
 
-const PURPOSE_OF_CAPABILITY: Record<string, ModelPurpose> = { chat: 'text', code: 'coding', reasoning: 'thinking', vision: 'vision', tools: 'tools', embeddings: 'embedding' }
+const PURPOSE_OF_CAPABILITY: Record<string, ModelPurpose> = {
+  chat: 'text',
+  code: 'coding',
+  reasoning: 'thinking',
+  vision: 'vision',
+  tools: 'tools',
+  embeddings: 'embedding',
+}
 const CHAT_CAPABILITIES = ['chat', 'code', 'reasoning', 'vision', 'tools']
 
 const formatSize = (bytes: number) => bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / 1e6))} MB`
@@ -129,4 +136,10 @@ export function parseLocalModelsCatalogue(input: unknown): LocalModelsCatalogue 
 }
 
 /** The catalogue that the program brings along; any fetched one is newer. */
-export const shippedLocalModelsCatalogue = (): LocalModelsCatalogue => ({ ...parseLocalModelsCatalogue(localModels), version: 1, generated_at: localModels.generated_at })
+export function shippedLocalModelsCatalogue(): LocalModelsCatalogue {
+  return {
+    ...parseLocalModelsCatalogue(localModels),
+    version: 1,
+    generated_at: localModels.generated_at,
+  }
+}

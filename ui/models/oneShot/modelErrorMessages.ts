@@ -22,8 +22,13 @@ export function formatModelAccessErrorMessage(error: unknown): string {
 }
 
 const isCancelled = (text: string) => /\babort(?:ed)?\b|cancell?ed by|operation was cancell?ed/i.test(text)
-export const isOverContext = (text: string) => /context.{0,20}(?:length|window|limit|size)|maximum context|too many tokens|prompt is too long|input.{0,20}too long/i.test(text)
-const isRefused = (text: string) => /\b(?:401|402|403|429)\b|unauthori[sz]ed|forbidden|permission|api key|invalid.{0,10}(?:key|token)|credits?\b|quota|billing|rate.?limit|too many requests/i.test(text)
+export function isOverContext(text: string) {
+  return /context.{0,20}(?:length|window|limit|size)|maximum context|too many tokens|prompt is too long|input.{0,20}too long/i.test(text)
+}
+function isRefused(text: string) {
+  return /\b(?:401|402|403|429)\b|unauthori[sz]ed|forbidden|permission|api key|invalid.{0,10}(?:key|token)|credits?\b|quota|billing|rate.?limit|too many requests/i
+    .test(text)
+}
 const isTimeout = (text: string) => /time[d-]?\s?out|took too long|deadline/i.test(text)
 const isUnreachable = (text: string) => /ECONNREFUSED|ENOTFOUND|failed to fetch|network error|could not be reached/i.test(text)
 const isNoModel = (text: string) => /model.{0,30}(?:not found|does not exist|not available)/i.test(text)
@@ -34,7 +39,9 @@ const PASSING: RefusalReason[] = ['unavailable', 'busy', 'unreadable', 'brokenOf
 /** Another try may succeed. Where no reason is known, the provider's own words tell. */
 export function isTransientModelError(error: unknown): boolean {
   const reason = reasonOf(error)
-  return reason ? PASSING.includes(reason) : /\b(?:500|502|503|504|529)\b|overloaded|temporar(?:y|ily)|unavailable|try again|ECONNRESET|socket hang up/i.test(extractModelErrorText(error) ?? '')
+  return reason
+    ? PASSING.includes(reason)
+    : /\b(?:500|502|503|504|529)\b|overloaded|temporar(?:y|ily)|unavailable|try again|ECONNRESET|socket hang up/i.test(extractModelErrorText(error) ?? '')
 }
 
 interface FailedRun { errorMessage: unknown, contextLimitMessage: string, tooSlowMessage: string, fallbackMessage: string }

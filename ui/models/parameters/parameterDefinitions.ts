@@ -22,7 +22,9 @@ export interface ParameterDefinition {
   initial: PerModel<number | string>
 }
 
-export const resolvePerModel = <T extends number | string>(value: PerModel<T> | undefined, model: ParameterModel): T | undefined => typeof value === 'function' ? value(model) : value
+export function resolvePerModel<T extends number | string>(value: PerModel<T> | undefined, model: ParameterModel): T | undefined {
+  return typeof value === 'function' ? value(model) : value
+}
 
 const LARGEST_REPLY = 128_000
 const LARGEST_CONTEXT = 131_072
@@ -55,7 +57,11 @@ const sampling: Record<string, ParameterDefinition> = {
 }
 
 const context: Record<string, ParameterDefinition> = {
-  numCtx: { ...slider('numCtx', 0, LARGEST_CONTEXT, 1024, 8192), max: ({ modelMaxContextSize }) => modelMaxContextSize ?? LARGEST_CONTEXT, initial: ({ modelMaxContextSize }) => Math.min(8192, modelMaxContextSize ?? 8192) },
+  numCtx: {
+    ...slider('numCtx', 0, LARGEST_CONTEXT, 1024, 8192),
+    max: ({ modelMaxContextSize }) => modelMaxContextSize ?? LARGEST_CONTEXT,
+    initial: ({ modelMaxContextSize }) => Math.min(8192, modelMaxContextSize ?? 8192),
+  },
   truncationStrategy: {
     type: 'select',
     initial: 'truncate-middle',
@@ -116,7 +122,10 @@ function ignoredBy(vendorId: string | undefined, modelId: string): string[] {
 }
 
 /** The parameters that a vendor's model heeds: those always in sight, and the rest. */
-export function parametersOf(vendorId: string | undefined, modelId = ''): { common: Record<string, ParameterDefinition>, others: Record<string, ParameterDefinition> } {
+export function parametersOf(
+  vendorId: string | undefined,
+  modelId = '',
+): { common: Record<string, ParameterDefinition>, others: Record<string, ParameterDefinition> } {
   const isLlamaCpp = vendorId === 'llamacpp'
   const isOllama = isOllamaCompatibleProvider(vendorId)
   const { numCtx, truncationStrategy } = context as { numCtx: ParameterDefinition, truncationStrategy: ParameterDefinition }

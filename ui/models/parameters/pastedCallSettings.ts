@@ -5,7 +5,12 @@ import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { normalizeModelParams } from '../call/request/modelParams.ts'
 
-const PARTS = { modelParams: 'model params', advancedModelParams: 'model advanced params', providerOptions: 'provider options', thinkingConfig: 'thinking config' }
+const PARTS = {
+  modelParams: 'model params',
+  advancedModelParams: 'model advanced params',
+  providerOptions: 'provider options',
+  thinkingConfig: 'thinking config',
+}
 
 /** The settings of a model call as another program, or this one, wrote them down. What is not named is emptied. */
 export function readPastedCallSettings(text: string): Outcome<ModelCallSettings> {

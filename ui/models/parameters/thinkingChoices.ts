@@ -45,7 +45,9 @@ function groqChoices({ modelId }: ThinkingModel): ThinkingEffort[] {
   return /qwen-?3/i.test(modelId) ? ['no-thinking'] : []
 }
 
-const mustThink = ({ vendorId, advertisedEfforts }: ThinkingModel) => vendorId === 'openRouter' && Boolean(advertisedEfforts?.length) && !advertisedEfforts!.includes('none')
+function mustThink({ vendorId, advertisedEfforts }: ThinkingModel) {
+  return vendorId === 'openRouter' && Boolean(advertisedEfforts?.length) && !advertisedEfforts!.includes('none')
+}
 
 /** The efforts that reach the model of a vendor; "default" stands at the end unless said otherwise. */
 export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
@@ -57,26 +59,36 @@ export function thinkingChoices(model: ThinkingModel): ThinkingEffort[] {
 
   /** For other vendors there is no choice. */
   let choices: ThinkingEffort[] = []
-  if (['openai', 'azure', 'openaiCompatible', 'vornHalyx'].includes(vendorId) || isZivuCliProxyProvider(vendorId))
+  if (['openai', 'azure', 'openaiCompatible', 'vornHalyx'].includes(vendorId) || isZivuCliProxyProvider(vendorId)) {
     choices = openAIChoices(model)
+  }
   // LM Studio refuses efforts that its model list does not name.
-  else if (vendorId === 'lmStudio')
+  else if (vendorId === 'lmStudio') {
     choices = openAIChoices({ ...model, advertisedEfforts: advertisedEfforts ?? [] })
-  else if (isOllamaCompatibleProvider(vendorId))
+  }
+  else if (isOllamaCompatibleProvider(vendorId)) {
     // gpt-oss thinks whatever it is told.
     choices = /gpt-oss/i.test(modelId) ? [] : ['no-thinking']
-  else if (vendorId === 'amazonBedrock')
+  }
+  else if (vendorId === 'amazonBedrock') {
     choices = modelId.includes('claude-3-7') ? ['no-thinking', ...GRADES] : []
-  else if (vendorId === 'googleGenerative')
+  }
+  else if (vendorId === 'googleGenerative') {
     choices = geminiChoices(model)
-  else if (vendorId === 'anthropic')
+  }
+  else if (vendorId === 'anthropic') {
     choices = [...(alwaysThinks(modelId) ? [] : ['no-thinking'] as const), ...GRADES, ...(isAdaptive ? ['very-deep-thinking'] as const : [])]
-  else if (vendorId === 'deepseek')
-    choices = ['no-thinking', ...(advertisedEfforts ?? ['low', 'high', 'max']).filter(effort => ['low', 'high', 'max'].includes(effort)).map(effort => BY_EFFORT[effort as ReasoningEffort])]
-  else if (vendorId === 'groq')
+  }
+  else if (vendorId === 'deepseek') {
+    const efforts = (advertisedEfforts ?? ['low', 'high', 'max']).filter(effort => ['low', 'high', 'max'].includes(effort))
+    choices = ['no-thinking', ...efforts.map(effort => BY_EFFORT[effort as ReasoningEffort])]
+  }
+  else if (vendorId === 'groq') {
     choices = groqChoices(model)
-  else if (vendorId === 'xai')
+  }
+  else if (vendorId === 'xai') {
     choices = findCatalogueEfforts(vendorId, modelId).map(effort => BY_EFFORT[effort])
+  }
   return [...choices, 'default-thinking']
 }
 

@@ -38,7 +38,9 @@ export function fetchAllCustomPrompts(): Promise<Result<CustomizablePromptEntry[
   })
 }
 
-export async function saveCustomPrompt({ promptId, customPrompt, isActive = true }: { promptId: string, customPrompt: string, isActive?: boolean }): Promise<Result<void>> {
+export async function saveCustomPrompt(
+  { promptId, customPrompt, isActive = true }: { promptId: string, customPrompt: string, isActive?: boolean },
+): Promise<Result<void>> {
   if (!isValidCustomPromptId(promptId))
     return Result.err(new Error(`Invalid prompt ID: ${promptId}`))
   const override: CustomPromptOverride = { customPrompt, isActive, lastModified: new Date().toISOString() }

@@ -96,7 +96,9 @@ export async function buildAttachmentsPullModePrompt(metadata: string): Promise<
   return `${fillOrAppend(template, '{METADATA}', metadata, 'Available attachment metadata:').trim()}\n\n${ATTACHMENTS_PULL_MODE_PROTOCOL}`
 }
 
-export async function buildCrewModeBackgroundPrompt({ currentPersonaName, crewPersonaNames }: { currentPersonaName: string, crewPersonaNames: string[] }): Promise<string> {
+export async function buildCrewModeBackgroundPrompt(
+  { currentPersonaName, crewPersonaNames }: { currentPersonaName: string, crewPersonaNames: string[] },
+): Promise<string> {
   const current = currentPersonaName.trim() || 'Unnamed Persona'
   const names = [...new Set(crewPersonaNames.map(name => name.trim()).filter(Boolean))]
   return fill(await templateOf('crewModeBackground'), {

@@ -35,7 +35,11 @@ const isBlank = (value: unknown): boolean => typeof value !== 'string' || value.
 /** Amazon's pages show the names of its regions beside their codes. */
 export const isRegionCode = (text: string): boolean => /^[a-z]{2}(?:-[a-z]+)+-\d+$/.test(text.trim())
 
-export function isCredentialRequired({ takesHeaders, credentialRequirements }: ProviderDefinition, key: keyof ProviderCredentials, headers: CustomHeadersState): boolean {
+export function isCredentialRequired(
+  { takesHeaders, credentialRequirements }: ProviderDefinition,
+  key: keyof ProviderCredentials,
+  headers: CustomHeadersState,
+): boolean {
   if (credentialRequirements?.[key] === false)
     return false
   return !(takesHeaders && key === 'apiKey' && headers.valid && headers.hasHeaders)

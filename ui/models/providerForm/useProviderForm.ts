@@ -17,7 +17,9 @@ import { teamProviders } from '../registry/teamProviders.ts'
 import { findProviderFormProblems, ODD_CHARACTER } from './providerFormState.ts'
 
 /** Without an id it is a preset for a new provider, of which kind and name count. */
-export type ProviderInFlight = Pick<LanguageModelProvider, 'id' | 'name'> & Partial<Pick<LanguageModelProvider, 'models'>> & { metadata: Pick<LanguageModelProvider['metadata'], 'providerId'> & Partial<LanguageModelProvider['metadata']> }
+export type ProviderInFlight = Pick<LanguageModelProvider, 'id' | 'name'> & Partial<Pick<LanguageModelProvider, 'models'>> & {
+  metadata: Pick<LanguageModelProvider['metadata'], 'providerId'> & Partial<LanguageModelProvider['metadata']>
+}
 
 export interface SavingOptions {
   isSilent?: boolean
@@ -43,7 +45,9 @@ function toEntry({ id, name, metadata }: RegistryModel, vendorId: string): Provi
   }
 }
 
-const beginWith = (definition: ProviderDefinition, name: string): ProviderFormState => structuredClone({ name, credentials: definition.credentials ?? {}, models: [], extras: definition.extras ?? {} })
+function beginWith(definition: ProviderDefinition, name: string): ProviderFormState {
+  return structuredClone({ name, credentials: definition.credentials ?? {}, models: [], extras: definition.extras ?? {} })
+}
 
 /** The state of the provider form, from opening to saving. */
 export function useProviderForm(provider: ProviderInFlight | undefined) {
@@ -111,7 +115,9 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
   }))
   /** What is missing is said once the user wants to save, not while they fill in the form. */
   const isChecked = ref(false)
-  const shownProblems = computed<ProviderFormProblems>(() => isChecked.value ? problems.value : Object.fromEntries(Object.entries(problems.value).filter(([, text]) => text === ODD_CHARACTER)))
+  const shownProblems = computed<ProviderFormProblems>(() =>
+    isChecked.value ? problems.value : Object.fromEntries(Object.entries(problems.value).filter(([, text]) => text === ODD_CHARACTER)),
+  )
   const isValid = () => Object.keys(problems.value).length === 0
   const isDirty = (): boolean => fingerprint() !== opened
 
@@ -121,7 +127,10 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
   }
 
   /** Administrators of a team add providers for the whole team. */
-  async function add(record: Parameters<typeof registry.addNewLanguageModelsProvider>[0], options: Parameters<typeof registry.addNewLanguageModelsProvider>[1]): Promise<Result<unknown>> {
+  async function add(
+    record: Parameters<typeof registry.addNewLanguageModelsProvider>[0],
+    options: Parameters<typeof registry.addNewLanguageModelsProvider>[1],
+  ): Promise<Result<unknown>> {
     const team = teamProviders()
     if (!(await team?.fetchActiveTeam())?.isAdmin)
       return registry.addNewLanguageModelsProvider(record, options)
@@ -136,7 +145,9 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
   const takesAllModels = computed(() => !isEditing && !definition.value.type && state.value.models.length === 0 && !problems.value.models)
 
   /** Answers whether the provider is saved. Of a provider that is asked again for its models, only the chosen ones are renewed. */
-  async function save({ isSilent = false, hasChosenModels = state.value.extras.hasChosenModels as boolean | undefined, listedModels = [] }: SavingOptions = {}): Promise<boolean> {
+  async function save(
+    { isSilent = false, hasChosenModels = state.value.extras.hasChosenModels as boolean | undefined, listedModels = [] }: SavingOptions = {},
+  ): Promise<boolean> {
     // The secrets of a locked workspace were not readable when the form opened; saving would blank them.
     if (lock.isWorkspaceLocked)
       return fail(t(`${TEXTS}.locked`))
@@ -147,10 +158,15 @@ export function useProviderForm(provider: ProviderInFlight | undefined) {
     try {
       const { name, credentials, models, extras } = structuredClone(toPlain(state.value))
       const record = {
-        name: name.trim() || makeUniqueName(definition.value.label, registry.savedLanguageModelsProviders.flatMap(other => other.id === provider?.id ? [] : other.name)),
+        name: name.trim()
+          || makeUniqueName(definition.value.label, registry.savedLanguageModelsProviders.flatMap(other => other.id === provider?.id ? [] : other.name)),
         credentials: trimmed(credentials),
         models: takesAllModels.value ? toPlain(listedModels) : models,
-        extras: { ...extras, ...(hasChosenModels !== undefined && { hasChosenModels }), ...(!isEditing && { openaiCompatible: definition.value.openaiCompatible ?? false }) },
+        extras: {
+          ...extras,
+          ...(hasChosenModels !== undefined && { hasChosenModels }),
+          ...(!isEditing && { openaiCompatible: definition.value.openaiCompatible ?? false }),
+        },
       }
       const options = { copyTo: toPlain(workspaces.value) }
       const saved = isEditing
@@ -177,5 +193,7 @@ const toPlain = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T
 
 /** Copied keys often bring a blank or line break along, and no vendor takes them so. */
 function trimmed(credentials: ProviderCredentials): ProviderCredentials {
-  return Object.fromEntries(Object.entries(credentials).map(([key, value]) => [key, typeof value === 'string' && key !== 'customHeaders' ? value.trim() : value]))
+  return Object.fromEntries(
+    Object.entries(credentials).map(([key, value]) => [key, typeof value === 'string' && key !== 'customHeaders' ? value.trim() : value]),
+  )
 }

@@ -47,7 +47,9 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
   const problem = ref<string>()
 
   const fill = (text: unknown): string => environments.substituteEnvVars(typeof text === 'string' ? text : '').trim()
-  const filled = computed(() => Object.fromEntries(BEDROCK_FIELDS.map(field => [field, fill(credentials.value[field])])) as Record<typeof BEDROCK_FIELDS[number], string>)
+  const filled = computed(() =>
+    Object.fromEntries(BEDROCK_FIELDS.map(field => [field, fill(credentials.value[field])])) as Record<typeof BEDROCK_FIELDS[number], string>,
+  )
   // If an entered address comes out empty, since its variable is, the vendor's own is not asked instead.
   const endpoint = computed(() => fill(String(extras.value.inferenceEndpoint ?? '').trim() || definition.modelsEndpoint))
   const headers = computed(() => {
@@ -61,7 +63,9 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
     if (!fetchModels)
       return false
     const { region, authMode, apiKey, accessKeyId, secretAccessKey } = filled.value
-    return isBedrock ? Boolean(isRegionCode(region) && (authMode === 'apiKey' ? apiKey : accessKeyId && secretAccessKey)) : isWebAddress(endpoint.value) && Boolean(apiKey || !needsKey)
+    return isBedrock
+      ? Boolean(isRegionCode(region) && (authMode === 'apiKey' ? apiKey : accessKeyId && secretAccessKey))
+      : isWebAddress(endpoint.value) && Boolean(apiKey || !needsKey)
   })
 
   /** Only the newest request may change anything. */
@@ -126,7 +130,9 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
         chooseFirst()
       }
       else {
-        problem.value = t(`modelHub.languageModelsProviders.providerForm.fetchProblem.${definition.type ? 'emptyServer' : 'empty'}`, { providerName: vendorName(definition.id) })
+        problem.value = t(`modelHub.languageModelsProviders.providerForm.fetchProblem.${definition.type ? 'emptyServer' : 'empty'}`, {
+          providerName: vendorName(definition.id),
+        })
       }
       if (!available.value.length)
         showKnownModels()

@@ -96,10 +96,17 @@ export function useHalyxPairing() {
       if (isGone)
         return
       state.value = { step: 'idle' }
-      if (modelDiscovery === 'unavailable')
-        toast.add({ severity: 'warn', summary: t(`${TEXTS}.connectedWithoutModels`), detail: t(`${TEXTS}.errors.${status === 403 ? 'forbidden' : 'modelsUnavailable'}`), life: 4000 })
-      else
+      if (modelDiscovery === 'unavailable') {
+        toast.add({
+          severity: 'warn',
+          summary: t(`${TEXTS}.connectedWithoutModels`),
+          detail: t(`${TEXTS}.errors.${status === 403 ? 'forbidden' : 'modelsUnavailable'}`),
+          life: 4000,
+        })
+      }
+      else {
         toast.add({ severity: 'success', summary: t(`${TEXTS}.connected`), detail: t(`${TEXTS}.connectedText`), life: 4000 })
+      }
     }
     catch (error) {
       if ((error as Partial<HalyxFailure>).code === 'HALYX_PAIRING_CANCELLED') {

@@ -82,7 +82,13 @@ export function useProviderActions() {
     const shared = record && await teamProviders()?.upsertCatalogProviders([{
       providerId: record.providerId,
       providerName: name,
-      models: (record.models ?? []).map(({ id, label, purpose = {}, status, supportedReasoningEfforts }) => ({ id, label, purpose, status, supportedReasoningEfforts })),
+      models: (record.models ?? []).map(({ id, label, purpose = {}, status, supportedReasoningEfforts }) => ({
+        id,
+        label,
+        purpose,
+        status,
+        supportedReasoningEfforts,
+      })),
       credentials: record.credentials ?? {},
       extras: record.extras ?? {},
     }])
@@ -99,9 +105,24 @@ export function useProviderActions() {
     await registry.ensureInferenceProvidersReady()
     isRefreshing.value = false
     const names = formatList(registry.findUnansweredProviders().map(({ name }) => name))
-    if (names || refreshed.isErr)
-      toast.add({ severity: 'error', summary: t(`${TEXTS}.refreshFailed`), detail: names ? t(`${TEXTS}.noAnswer`, { names }) : refreshed.unwrap(() => '', ({ message }) => message), life: 5000 })
+    if (names || refreshed.isErr) {
+      toast.add({
+        severity: 'error',
+        summary: t(`${TEXTS}.refreshFailed`),
+        detail: names ? t(`${TEXTS}.noAnswer`, { names }) : refreshed.unwrap(() => '', ({ message }) => message),
+        life: 5000,
+      })
+    }
   }
 
-  return { isTeamMember, isRefreshing, isFromCatalogue, confirmDeleteProvider, confirmLocalHalyxRemoval, setProviderVisibility, shareProviderToTeamCatalog, refreshProviders }
+  return {
+    isTeamMember,
+    isRefreshing,
+    isFromCatalogue,
+    confirmDeleteProvider,
+    confirmLocalHalyxRemoval,
+    setProviderVisibility,
+    shareProviderToTeamCatalog,
+    refreshProviders,
+  }
 }

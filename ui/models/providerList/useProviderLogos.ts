@@ -20,7 +20,14 @@ export function useProviderLogos() {
   /** Ids of providers and models whose logo is being written. */
   const busy = reactive(new Set<string>())
 
-  interface Change { id: string, save: () => Promise<{ isOk: boolean, error?: Error }>, done: string, failed: string, logged: string, severity?: 'success' | 'info' }
+  interface Change {
+    id: string
+    save: () => Promise<{ isOk: boolean, error?: Error }>
+    done: string
+    failed: string
+    logged: string
+    severity?: 'success' | 'info'
+  }
 
   async function change({ id, save, done, failed, logged, severity = 'success' }: Change): Promise<void> {
     busy.add(id)

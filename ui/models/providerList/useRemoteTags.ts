@@ -16,7 +16,8 @@ export function useRemoteTags() {
   /** Models that are being deleted. */
   const deleting = reactive(new Set<string>())
 
-  const canDeleteFrom = ({ metadata: { providerId, extras } }: LanguageModelProvider): boolean => localEngines() !== undefined && extras.readOnly !== true && isOllamaCompatibleProvider(providerId)
+  const canDeleteFrom = ({ metadata: { providerId, extras } }: LanguageModelProvider): boolean =>
+    localEngines() !== undefined && extras.readOnly !== true && isOllamaCompatibleProvider(providerId)
 
   async function deleteTag(provider: LanguageModelProvider, model: RegistryModel): Promise<void> {
     if (deleting.has(model.providerSpecificId))

@@ -34,7 +34,10 @@ function substituteHeaders(customHeaders: string, variables: EnvironmentVariable
 
 function substituteCredentials(credentials: ProviderCredentials, variables: EnvironmentVariable[]): ProviderCredentials {
   const { customHeaders } = credentials
-  return { ...substituteFields(credentials, CREDENTIAL_FIELDS, variables), ...customHeaders ? { customHeaders: substituteHeaders(customHeaders, variables) } : {} }
+  return {
+    ...substituteFields(credentials, CREDENTIAL_FIELDS, variables),
+    ...customHeaders ? { customHeaders: substituteHeaders(customHeaders, variables) } : {},
+  }
 }
 
 /** A local server may need no key: only its address has to be complete. */
@@ -51,7 +54,11 @@ interface BuildOptions {
 }
 
 /** Turns a stored record into a provider whose models can be called. */
-export function buildLanguageModelProvider(record: ProviderRecord, environmentVariables: EnvironmentVariable[] = [], { modelLogos }: BuildOptions = {}): Promise<Result<LanguageModelProvider>> {
+export function buildLanguageModelProvider(
+  record: ProviderRecord,
+  environmentVariables: EnvironmentVariable[] = [],
+  { modelLogos }: BuildOptions = {},
+): Promise<Result<LanguageModelProvider>> {
   return Result.from(async () => {
     const { id, name, providerId: vendorId, logo, createdAt } = record
     const storedCredentials = (record.credentials ?? {}) as ProviderCredentials
@@ -60,11 +67,15 @@ export function buildLanguageModelProvider(record: ProviderRecord, environmentVa
     const extras = substituteExtras(storedExtras, environmentVariables)
     requireVariables(credentials, extras)
 
-    const [vendor, listed] = await Promise.all([createVendorProvider(vendorId, { credentials, extras }), listProviderModels({ ...record, credentials, extras })])
+    const [vendor, listed] = await Promise.all([
+      createVendorProvider(vendorId, { credentials, extras }),
+      listProviderModels({ ...record, credentials, extras }),
+    ])
     if (!vendor)
       throw new Error('Failed to create provider')
     const models = mergeRegistryModels({ factoryModels: listed.unwrap(), recordModels: record.models, extras, modelLogos, recordLogo: logo })
-    const sizeOf = (modelId: string) => isOllamaCompatibleProvider(vendorId) ? { maxContextSize: models.find(({ id }) => id === modelId)?.metadata.maxContextSize } : {}
+    const sizeOf = (modelId: string) =>
+      isOllamaCompatibleProvider(vendorId) ? { maxContextSize: models.find(({ id }) => id === modelId)?.metadata.maxContextSize } : {}
     const usesResponses = (modelId: string) => vendorId === 'azure' && record.models?.find(model => model.id === modelId)?.useResponsesApi
 
     return {

@@ -3,7 +3,9 @@ import { isRecord } from '#shared/isRecord.ts'
 type JsonRecord = Record<string, unknown>
 
 const isText = (value: unknown): value is string => typeof value === 'string'
-const withoutMissing = (record: JsonRecord): JsonRecord => Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null))
+function withoutMissing(record: JsonRecord): JsonRecord {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null))
+}
 
 const IMAGE_TYPES = ['image_url', 'input_image', 'image']
 const TEXT_TYPES = ['text', 'input_text', 'output_text', 'reasoning', 'output_reasoning']
@@ -77,10 +79,19 @@ export function convertOpenAICompatibleChatRequestToLmStudioRequest(body: JsonRe
   })
 }
 
-const FINISH_REASONS: Record<string, string> = { maxPredictedTokensReached: 'length', max_tokens: 'length', length: 'length', toolCalls: 'tool_calls', tool_calls: 'tool_calls', content_filter: 'content_filter' }
+const FINISH_REASONS: Record<string, string> = {
+  maxPredictedTokensReached: 'length',
+  max_tokens: 'length',
+  length: 'length',
+  toolCalls: 'tool_calls',
+  tool_calls: 'tool_calls',
+  content_filter: 'content_filter',
+}
 
 /** An answer of LM Studio's own chat endpoint as a chat completion. */
-export function convertLmStudioNativeChatResponseToOpenAICompatibleResponse({ responseBody: body, fallbackModelId, maxOutputTokens }: { responseBody: JsonRecord, fallbackModelId: string, maxOutputTokens?: unknown }): JsonRecord {
+export function convertLmStudioNativeChatResponseToOpenAICompatibleResponse(
+  { responseBody: body, fallbackModelId, maxOutputTokens }: { responseBody: JsonRecord, fallbackModelId: string, maxOutputTokens?: unknown },
+): JsonRecord {
   const texts: string[] = []
   const reasonings: string[] = []
   const add = (text: unknown, type?: unknown) => {

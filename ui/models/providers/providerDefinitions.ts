@@ -40,7 +40,13 @@ export interface ProviderDefinition {
   hint?: () => string
 }
 
-const define = (id: VendorId, definition: Omit<ProviderDefinition, 'id' | 'label' | 'icon'> = {}): ProviderDefinition => ({ id, ...VENDOR_LOOKS[id], ...definition })
+function define(id: VendorId, definition: Omit<ProviderDefinition, 'id' | 'label' | 'icon'> = {}): ProviderDefinition {
+  return {
+    id,
+    ...VENDOR_LOOKS[id],
+    ...definition,
+  }
+}
 
 const withKey = { credentials: { apiKey: '' } }
 const withOptionalKey = { ...withKey, credentialRequirements: { apiKey: false } }

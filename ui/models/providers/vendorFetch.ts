@@ -37,7 +37,11 @@ async function withTrueStatus(response: Response): Promise<Response> {
 const EXTRA_PARAMETERS = 'x-extra-parameters'
 
 /** What a call has to send along as a header for the vendor to get these parameters as they are. */
-export const extraParameterHeaders = (parameters: Record<string, unknown>): Record<string, string> => ({ [EXTRA_PARAMETERS]: encodeURIComponent(JSON.stringify(parameters)) })
+export function extraParameterHeaders(parameters: Record<string, unknown>): Record<string, string> {
+  return {
+    [EXTRA_PARAMETERS]: encodeURIComponent(JSON.stringify(parameters)),
+  }
+}
 
 export const hasExtraParameters = (headers: Headers) => headers.has(EXTRA_PARAMETERS)
 
@@ -52,7 +56,9 @@ function unpackExtraParameters(init: RequestInit | undefined): RequestInit | und
 }
 
 /** Long texts are cut to fit, at times in the middle of an emoji. Strict servers refuse a request with half a one. */
-const withoutHalfCharacters = (body: string): string => body.includes('\\ud') ? body.replace(/\\(?:ud[89a-f][\da-f]{2}|.)/g, escape => escape.startsWith('\\ud') ? '\uFFFD' : escape) : body
+function withoutHalfCharacters(body: string): string {
+  return body.includes('\\ud') ? body.replace(/\\(?:ud[89a-f][\da-f]{2}|.)/g, escape => escape.startsWith('\\ud') ? '\uFFFD' : escape) : body
+}
 
 /** Firefox would ask the server to permit this header, which few do; other browsers drop it themselves. */
 function withoutUserAgent(init: RequestInit | undefined): RequestInit | undefined {
@@ -69,7 +75,9 @@ async function fetchFromPage(...[input, init]: Parameters<typeof fetch>): Promis
     return await fetch(input, withoutUserAgent(init))
   }
   catch (error) {
-    throw isHeldBack(error) ? new Error(await withPermissionHint(t('modelList.unreachableFromPage'), input instanceof Request ? input.url : String(input)), { cause: error }) : error
+    throw isHeldBack(error)
+      ? new Error(await withPermissionHint(t('modelList.unreachableFromPage'), input instanceof Request ? input.url : String(input)), { cause: error })
+      : error
   }
 }
 

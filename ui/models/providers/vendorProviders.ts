@@ -67,7 +67,11 @@ function connectionOf({ credentials, extras }: VendorSettings): Connection {
   }
 }
 
-function directAccess({ baseURL, apiKey, headers }: Connection, address: string, keyHeader: (apiKey: string) => Record<string, string>): DirectAccess | undefined {
+function directAccess(
+  { baseURL, apiKey, headers }: Connection,
+  address: string,
+  keyHeader: (apiKey: string) => Record<string, string>,
+): DirectAccess | undefined {
   return apiKey ? { baseURL: baseURL ?? address, headers: { ...keyHeader(apiKey), ...headers } } : undefined
 }
 
@@ -85,7 +89,8 @@ const withPath = (address: string, path: string) => new URL(address).pathname ==
 /** Takes out the reasoning that open models write into their text: some servers leave it there. */
 async function withThinkTags(provider: VendorProvider & Pick<Required<VendorProvider>, 'languageModel'>): Promise<VendorProvider> {
   const [{ wrapLanguageModel }, { thinkTagReasoningMiddleware }] = await Promise.all([import('ai'), import('../adapters/thinkTagMiddleware.ts')])
-  const languageModel: VendorProvider['languageModel'] = (modelId, params) => wrapLanguageModel({ model: provider.languageModel(modelId, params), middleware: thinkTagReasoningMiddleware() })
+  const languageModel: VendorProvider['languageModel'] = (modelId, params) =>
+    wrapLanguageModel({ model: provider.languageModel(modelId, params), middleware: thinkTagReasoningMiddleware() })
   return { ...provider, languageModel }
 }
 
@@ -98,7 +103,8 @@ async function openAICompatible(connection: Connection, baseURL = requireEndpoin
   const { apiKey, headers, fetch, supportsStructuredOutputs } = connection
   // Calls carry their options under the provider's name.
   const settings = { name: 'openai', baseURL, apiKey, headers, fetch, includeUsage: true, supportsStructuredOutputs }
-  const embeddingModel = (modelId: string) => createOpenAICompatibleEmbeddingModel(modelId, { baseURL: embeddingURL, headers: { ...apiKey && { Authorization: `Bearer ${apiKey}` }, ...headers }, fetch })
+  const embeddingModel = (modelId: string) =>
+    createOpenAICompatibleEmbeddingModel(modelId, { baseURL: embeddingURL, headers: { ...apiKey && { Authorization: `Bearer ${apiKey}` }, ...headers }, fetch })
   return withThinkTags({ ...createOpenAICompatibleChatProvider(createOpenAICompatible(settings), settings), embeddingModel })
 }
 
@@ -143,7 +149,13 @@ async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): P
   // The vendor's own pages show the address with the path of a single model, or without any.
   const address = isDated ? given : given?.replace(/(?<=\.azure\.com\/openai(?:\/v1)?)\/(?:deployments|responses|chat).*/i, '')
   const isBare = /^https:\/\/[^/]+\.azure\.com\/?$/i.test(address ?? '')
-  const settings = { baseURL: isBare ? withPath(address!, '/openai') : address, resourceName: textOf(extras.resourceName), apiKey, headers, fetch: withoutPictureFormat(fetch) }
+  const settings = {
+    baseURL: isBare ? withPath(address!, '/openai') : address,
+    resourceName: textOf(extras.resourceName),
+    apiKey,
+    headers,
+    fetch: withoutPictureFormat(fetch),
+  }
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })
   const current = isDated ? createAzure(settings) : chat
   const asked = new Set<string>()
@@ -155,7 +167,8 @@ async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): P
 }
 
 const vendors: Record<VendorId, (connection: Connection) => Promise<VendorProvider>> = {
-  openai: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/openai')).createOpenAI({ baseURL, apiKey, headers, fetch: withoutRefusedSummary(fetch) }),
+  openai: async ({ baseURL, apiKey, headers, fetch }) =>
+    (await import('@ai-sdk/openai')).createOpenAI({ baseURL, apiKey, headers, fetch: withoutRefusedSummary(fetch) }),
   azure,
   anthropic: async ({ baseURL, apiKey, headers, fetch }) => {
     const { createAnthropic } = await import('@ai-sdk/anthropic')
@@ -164,24 +177,32 @@ const vendors: Record<VendorId, (connection: Connection) => Promise<VendorProvid
   googleGenerative: async (connection) => {
     const { baseURL, apiKey, headers, fetch } = connection
     const provider = (await import('@ai-sdk/google')).createGoogle({ baseURL, apiKey, headers, fetch })
-    return Object.assign(provider, { direct: directAccess(connection, 'https://generativelanguage.googleapis.com/v1beta', apiKey => ({ 'x-goog-api-key': apiKey })) })
+    return Object.assign(provider, {
+      direct: directAccess(connection, 'https://generativelanguage.googleapis.com/v1beta', apiKey => ({ 'x-goog-api-key': apiKey })),
+    })
   },
   amazonBedrock: async ({ baseURL, headers, fetch, credentials }) => {
     const { createAmazonBedrock } = await import('@ai-sdk/amazon-bedrock')
     const { region, accessKeyId, secretAccessKey, sessionToken, apiKey, authMode } = credentials
-    const access = authMode === 'apiKey' ? { apiKey: apiKey ?? '' } : { accessKeyId: accessKeyId ?? '', secretAccessKey: secretAccessKey ?? '', sessionToken: sessionToken || undefined }
+    const access = authMode === 'apiKey'
+      ? { apiKey: apiKey ?? '' }
+      : { accessKeyId: accessKeyId ?? '', secretAccessKey: secretAccessKey ?? '', sessionToken: sessionToken || undefined }
     return createAmazonBedrock({ region: region ?? undefined, baseURL, headers, fetch, ...access })
   },
   openRouter: async (connection) => {
     const { baseURL, apiKey, headers, fetch } = connection
     const { createOpenRouter } = await import('@openrouter/ai-sdk-provider')
-    return Object.assign(createOpenRouter({ baseURL, apiKey, headers, fetch, compatibility: 'strict' }), { direct: directAccess(connection, 'https://openrouter.ai/api/v1', bearerHeader) })
+    return Object.assign(createOpenRouter({ baseURL, apiKey, headers, fetch, compatibility: 'strict' }), {
+      direct: directAccess(connection, 'https://openrouter.ai/api/v1', bearerHeader),
+    })
   },
   deepseek: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/deepseek')).createDeepSeek({ baseURL, apiKey, headers, fetch }),
   groq: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/groq')).createGroq({ baseURL, apiKey, headers, fetch }),
   xai: async (connection) => {
     const { baseURL, apiKey, headers, fetch } = connection
-    return Object.assign((await import('@ai-sdk/xai')).createXai({ baseURL, apiKey, headers, fetch }), { direct: directAccess(connection, 'https://api.x.ai/v1', bearerHeader) })
+    return Object.assign((await import('@ai-sdk/xai')).createXai({ baseURL, apiKey, headers, fetch }), {
+      direct: directAccess(connection, 'https://api.x.ai/v1', bearerHeader),
+    })
   },
   // Only videos, which the media studio asks for itself.
   fal: async connection => ({ direct: directAccess(connection, 'https://queue.fal.run', apiKey => ({ Authorization: `Key ${apiKey}` })) }),

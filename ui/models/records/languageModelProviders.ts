@@ -21,7 +21,10 @@ export async function fetchLanguageModelProvidersByProviderId(providerId: string
   return decryptProviderSecrets(await readRows().where(eq(providers.providerId, providerId)))
 }
 
-async function insertProviders(records: (NewProviderRecord & { id?: string })[], { assertMutationAllowed }: ProviderWriteOptions = {}): Promise<ProviderRecord[]> {
+async function insertProviders(
+  records: (NewProviderRecord & { id?: string })[],
+  { assertMutationAllowed }: ProviderWriteOptions = {},
+): Promise<ProviderRecord[]> {
   const rows = await encryptProviderSecrets(records)
   assertMutationAllowed?.()
   return rows.length === 0 ? [] : decryptProviderSecrets(await getWorkspaceDb().insert(providers).values(rows).returning())
@@ -29,7 +32,11 @@ async function insertProviders(records: (NewProviderRecord & { id?: string })[],
 
 export const addLanguageModelProviders = (records: NewProviderRecord[]): Promise<Result<ProviderRecord[]>> => Result.from(() => insertProviders(records))
 
-async function updateProvider(id: string, changes: Partial<NewProviderRecord>, { assertMutationAllowed }: ProviderWriteOptions): Promise<ProviderRecord | undefined> {
+async function updateProvider(
+  id: string,
+  changes: Partial<NewProviderRecord>,
+  { assertMutationAllowed }: ProviderWriteOptions,
+): Promise<ProviderRecord | undefined> {
   const lock = await readSecretsLock()
   const [row] = await encryptProviderSecrets([changes], lock)
   const { credentials, extras, ...open } = row!
@@ -42,7 +49,11 @@ async function updateProvider(id: string, changes: Partial<NewProviderRecord>, {
 }
 
 /** Replaces the named fields of a record. */
-export function updateLanguageModelProviderById(id: string, changes: Partial<NewProviderRecord>, options: ProviderWriteOptions = {}): Promise<Result<ProviderRecord>> {
+export function updateLanguageModelProviderById(
+  id: string,
+  changes: Partial<NewProviderRecord>,
+  options: ProviderWriteOptions = {},
+): Promise<Result<ProviderRecord>> {
   return Result.from(async () => {
     const updated = await updateProvider(id, changes, options)
     if (!updated)
@@ -64,7 +75,11 @@ interface UpsertOptions extends ProviderWriteOptions {
 }
 
 /** Keeps one record of a vendor whose provider the program manages by itself. */
-export function upsertLanguageModelProvider(providerId: string, record: NewProviderRecord, { id, ...options }: UpsertOptions = {}): Promise<Result<ProviderRecord>> {
+export function upsertLanguageModelProvider(
+  providerId: string,
+  record: NewProviderRecord,
+  { id, ...options }: UpsertOptions = {},
+): Promise<Result<ProviderRecord>> {
   return Result.from(async () => {
     options.assertMutationAllowed?.()
     const [stored] = await fetchLanguageModelProvidersByProviderId(providerId)

@@ -12,7 +12,11 @@ import { decryptProviderSecrets, encryptProviderSecrets, readSecretsLock } from 
 
 interface ProviderOrigin { originProviderId: string, originWorkspaceId: string }
 
-async function findCopy(database: WorkspaceDatabase, { originProviderId, originWorkspaceId }: ProviderOrigin, lock: SecretsLock): Promise<ProviderRecord | undefined> {
+async function findCopy(
+  database: WorkspaceDatabase,
+  { originProviderId, originWorkspaceId }: ProviderOrigin,
+  lock: SecretsLock,
+): Promise<ProviderRecord | undefined> {
   const records = await decryptProviderSecrets(await database.select().from(providers), lock)
   return records.find(({ extras }) => {
     const details = extras?.syncDetails as Partial<ProviderOrigin> | undefined
@@ -29,7 +33,11 @@ interface ProviderCopies {
 /** Adds a provider to other workspaces, or renews the copy that they have of it, its secrets under their own keys. */
 export async function copyProviderToWorkspaces(
   { id, createdAt, ...record }: ProviderRecord,
-  { originWorkspaceId, workspaces, openDatabase = withWorkspaceDatabase }: { originWorkspaceId: string, workspaces: WorkspaceTarget[], openDatabase?: WithWorkspaceDatabase },
+  { originWorkspaceId, workspaces, openDatabase = withWorkspaceDatabase }: {
+    originWorkspaceId: string
+    workspaces: WorkspaceTarget[]
+    openDatabase?: WithWorkspaceDatabase
+  },
 ): Promise<ProviderCopies> {
   // A copy of a copy belongs to the original provider, too.
   const origin = record.extras?.syncDetails as ProviderOrigin | undefined ?? { originProviderId: id, originWorkspaceId }

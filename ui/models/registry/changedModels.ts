@@ -20,7 +20,8 @@ export function isRefreshable(record: ProviderRecord, substitute: Substitute, is
   if (extras?.readOnly || extras?.source === PROVIDER_SOURCES.CATALOG)
     return false
   const isAsked = isWanted || !models?.length ? isLocalHost : isOwnEngine
-  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId) || (['openaiCompatible', 'llamacpp'].includes(providerId) && isAsked(endpointOf(record, substitute)))
+  return ['lmStudio', HALYX_VENDOR_ID].includes(providerId)
+    || (['openaiCompatible', 'llamacpp'].includes(providerId) && isAsked(endpointOf(record, substitute)))
 }
 
 /** What makes two lists differ; the order of an entry's members does not. */
@@ -42,7 +43,11 @@ function readHeaders({ providerId, credentials }: ProviderRecord, substitute: Su
 }
 
 /** A record's models as its server lists them now; nothing when they are still the same. The user may change the record meanwhile. */
-export async function fetchChangedModels(record: ProviderRecord, substitute: Substitute, readCurrent: () => ProviderRecord | undefined): Promise<ProviderModelEntry[] | undefined> {
+export async function fetchChangedModels(
+  record: ProviderRecord,
+  substitute: Substitute,
+  readCurrent: () => ProviderRecord | undefined,
+): Promise<ProviderModelEntry[] | undefined> {
   const definition = memoizedFindModelItemByProviderId(record.providerId)
   const endpoint = endpointOf(record, substitute) || definition?.modelsEndpoint
   if (!definition?.modelsFetchFn || !endpoint)
@@ -56,7 +61,12 @@ export async function fetchChangedModels(record: ProviderRecord, substitute: Sub
   const custom = stored.filter(({ id, isCustom }) => isCustom && !fetched.some(model => model.id === id))
   const available = inferModelPurposes([...fetched, ...custom], record.providerId).map(model =>
     model.purpose?.text ? { ...model, purpose: { ...model.purpose, streaming: model.purpose.streaming ?? true } } : model)
-  const { availableModels } = mergeProviderModels({ availableModels: available, selectedModels: stored, preserveMissingSelectedModels: false, preferAvailableMediaPurpose: true })
+  const { availableModels } = mergeProviderModels({
+    availableModels: available,
+    selectedModels: stored,
+    preserveMissingSelectedModels: false,
+    preferAvailableMediaPurpose: true,
+  })
   const wanted = current.extras?.hasChosenModels ? availableModels.filter(({ id }) => stored.some(model => model.id === id)) : availableModels
   return wanted.length === 0 || comparable(wanted) === comparable(stored) ? undefined : wanted
 }

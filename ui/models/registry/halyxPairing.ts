@@ -96,7 +96,10 @@ export async function pairWithHalyx({ workspaceId, workspaceName, isWorkspaceCur
       })
       assertMutationAllowed()
       const listed = { ...record, models: models.map(model => ({ ...model, status: model.status ?? 'available' as const })) }
-      return { provider: (await upsertLanguageModelProvider(HALYX_VENDOR_ID, listed, { id: HALYX_VENDOR_ID, assertMutationAllowed })).unwrap(), modelDiscovery: 'available' }
+      return {
+        provider: (await upsertLanguageModelProvider(HALYX_VENDOR_ID, listed, { id: HALYX_VENDOR_ID, assertMutationAllowed })).unwrap(),
+        modelDiscovery: 'available',
+      }
     }
     catch (error) {
       assertMutationAllowed()

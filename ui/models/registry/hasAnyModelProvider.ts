@@ -8,7 +8,8 @@ const ENGINE_VENDORS = ['vornLocal', 'mlx', 'llamacpp', 'zivuCliProxy']
 
 async function hasOwnProvider(): Promise<boolean> {
   const records = (await fetchLanguageModelProviders()).unwrap()
-  return records.some(({ providerId, models }) => !ENGINE_VENDORS.includes(providerId) || models?.length) || (records.length > 0 && (await hasConversations()).unwrap())
+  return records.some(({ providerId, models }) => !ENGINE_VENDORS.includes(providerId) || models?.length)
+    || (records.length > 0 && (await hasConversations()).unwrap())
 }
 
 /** Whether the user can reach any model, of their own or of their team. `whenUnreadable` is the answer where nobody can tell. */

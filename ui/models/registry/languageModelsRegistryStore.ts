@@ -89,7 +89,9 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   }
 
   /** Never true while a server has not answered: it may do so by now. */
-  const isFresh = () => lastLoad !== undefined && !savedLanguageModelsProviders.value.some(({ id }) => isSilent(id)) && lastLoad.guard.isCurrent() && Math.abs(Date.now() - lastLoad.at) < REGISTRY_FRESH_MS
+  const isFresh = () =>
+    lastLoad !== undefined && !savedLanguageModelsProviders.value.some(({ id }) => isSilent(id)) && lastLoad.guard.isCurrent()
+    && Math.abs(Date.now() - lastLoad.at) < REGISTRY_FRESH_MS
 
   async function loadLanguageModels(force = false): Promise<void> {
     await workspaces.ensureLoaded()
@@ -180,14 +182,21 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   /** The model of new conversations: the user's default, else the one that they have had so far. */
   async function loadActiveModel(): Promise<void> {
     await workspaces.ensureLoaded()
-    const [chosen, last] = await Promise.all([SETTINGS_KEYS.DEFAULT_MODEL, SETTINGS_KEYS.LAST_DEFAULT_MODEL].map(key => settings.findSettingAsJson<ModelReference | null>(key, null)))
+    const [chosen, last] = await Promise.all(
+      [SETTINGS_KEYS.DEFAULT_MODEL, SETTINGS_KEYS.LAST_DEFAULT_MODEL].map(key => settings.findSettingAsJson<ModelReference | null>(key, null)),
+    )
     const model = await findOrReplace(chosen!) ?? await findOrReplace(last!) ?? await findFirst()
     activeModel.value = model
-    if (model && (model.id !== last?.modelId || model.providerId !== last.providerId))
-      (await settings.setSettingAsJson(SETTINGS_KEYS.LAST_DEFAULT_MODEL, { modelId: model.id, providerId: model.providerId })).unwrap(undefined, error => logError('The model of new conversations was not kept', error))
+    if (model && (model.id !== last?.modelId || model.providerId !== last.providerId)) {
+      (await settings.setSettingAsJson(SETTINGS_KEYS.LAST_DEFAULT_MODEL, { modelId: model.id, providerId: model.providerId })).unwrap(
+        undefined,
+        error => logError('The model of new conversations was not kept', error),
+      )
+    }
   }
 
-  const isProviderHiddenForMe = (id: string): boolean => hiddenForMe.value.includes(id) || Boolean(findLanguageModelProvider({ providerId: id })?.metadata.extras.hide)
+  const isProviderHiddenForMe = (id: string): boolean =>
+    hiddenForMe.value.includes(id) || Boolean(findLanguageModelProvider({ providerId: id })?.metadata.extras.hide)
 
   function setProviderVisibilityForMe(id: string, isVisible: boolean): Promise<Result<boolean>> {
     return Result.from(async () => {
@@ -216,7 +225,11 @@ export const useLanguageModelsRegistryStore = defineStore('languageModelsRegistr
   }
 
   const changes = createProviderChanges({ saved: savedLanguageModelsProviders, reload: () => loadLanguageModels(true) })
-  const { refreshModels, hasFailed } = createModelsRefresh({ saved: savedLanguageModelsProviders, update: changes.updateLanguageModelProvider, reload: () => loadLanguageModels(true) })
+  const { refreshModels, hasFailed } = createModelsRefresh({
+    saved: savedLanguageModelsProviders,
+    update: changes.updateLanguageModelProvider,
+    reload: () => loadLanguageModels(true),
+  })
 
   return {
     loadStatusState,

@@ -9,6 +9,8 @@ export function presumeModel({ id: providerId, metadata: { providerId: vendorId 
     name: modelId,
     providerId,
     providerSpecificId: `${providerId}::${modelId}`,
-    metadata: isOllamaCompatibleProvider(vendorId) ? findOllamaModelDetailsFromRegistry(modelId) : findNonOllamaModelDetailsRegistry(vendorId, { id: modelId, label: modelId }),
+    metadata: isOllamaCompatibleProvider(vendorId)
+      ? findOllamaModelDetailsFromRegistry(modelId)
+      : findNonOllamaModelDetailsRegistry(vendorId, { id: modelId, label: modelId }),
   }
 }

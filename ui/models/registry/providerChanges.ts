@@ -70,7 +70,11 @@ export function createProviderChanges({ saved, reload }: Registry) {
     return Result.ok(findRecord(id) ?? stored)
   }
 
-  async function updateLanguageModelProvider(id: string, changes: Partial<NewProviderRecord>, options: ProviderChangeOptions = {}): Promise<Result<ProviderRecord>> {
+  async function updateLanguageModelProvider(
+    id: string,
+    changes: Partial<NewProviderRecord>,
+    options: ProviderChangeOptions = {},
+  ): Promise<Result<ProviderRecord>> {
     const stored = findRecord(id)
     if (stored?.extras?.source === PROVIDER_SOURCES.CATALOG)
       return updateInCatalog(stored, changes)

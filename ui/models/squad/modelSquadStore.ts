@@ -49,7 +49,9 @@ export const useModelSquadStore = defineStore('modelSquadStore', () => {
     if (stored.isErr)
       return stored
     const isAssigned = stored.value.some(({ task }) => task === assignment.task)
-    return saveModelSquadAssignments(isAssigned ? stored.value.map(other => other.task === assignment.task ? assignment : other) : [...stored.value, assignment])
+    return saveModelSquadAssignments(
+      isAssigned ? stored.value.map(other => other.task === assignment.task ? assignment : other) : [...stored.value, assignment],
+    )
   }
 
   const findModelSquadAssignmentByTask = async (task: ModelSquadTask) => (await fetchModelSquadAssignments()).find(assignment => assignment.task === task)

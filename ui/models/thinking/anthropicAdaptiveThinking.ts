@@ -9,8 +9,12 @@ const CACHE_MS = 10 * 60_000
 const modelList = z.object({
   data: z.array(z.looseObject({
     id: z.string(),
-    capabilities: z.looseObject({ thinking: z.looseObject({ types: z.looseObject({ adaptive: z.looseObject({ supported: z.boolean() }).nullish() }).nullish() }).nullish() }).nullish(),
-  })).default([]),
+    capabilities: z.looseObject({
+      thinking: z.looseObject({ types: z.looseObject({ adaptive: z.looseObject({ supported: z.boolean() }).nullish() }).nullish() }).nullish(),
+    })
+      .nullish(),
+  }))
+    .default([]),
 })
 
 type Models = z.infer<typeof modelList>['data']

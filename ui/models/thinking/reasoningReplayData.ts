@@ -20,7 +20,9 @@ function carriesReplayData(metadata: unknown): metadata is Metadata {
 const fold = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 /** Keeps a response's replay data on the reasoning parts that it belongs to, so that a later request can send them back. */
-export function attachReasoningProviderOptions({ parts, reasoningOutputs, providerMetadata }: { parts: MessagePart[], reasoningOutputs: ReasoningOutput[], providerMetadata?: Metadata }): void {
+export function attachReasoningProviderOptions(
+  { parts, reasoningOutputs, providerMetadata }: { parts: MessagePart[], reasoningOutputs: ReasoningOutput[], providerMetadata?: Metadata },
+): void {
   const reasoningParts = parts.filter((part): part is ReasoningPart => part.type === 'reasoning')
   const fromResponse = carriesReplayData(providerMetadata) ? providerMetadata : undefined
   const attach = (part: ReasoningPart, metadata: Metadata | undefined) => {

@@ -1,7 +1,9 @@
 import type { AssistantContent, ModelMessage } from 'ai'
 
 /** Claude signs its thinking together with everything that stands before it. */
-const isSigned = (part: Exclude<AssistantContent, string>[number]) => part.type === 'reasoning' && Boolean(part.providerOptions?.anthropic ?? part.providerOptions?.bedrock)
+function isSigned(part: Exclude<AssistantContent, string>[number]) {
+  return part.type === 'reasoning' && Boolean(part.providerOptions?.anthropic ?? part.providerOptions?.bedrock)
+}
 
 /** Leaves out signed thinking, which the vendor refuses if a prompt, a tool or a message has changed since. Only the turn that is still open needs it. */
 export function withoutEarlierThinking(messages: ModelMessage[]): ModelMessage[] {

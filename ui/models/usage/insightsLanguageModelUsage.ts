@@ -71,10 +71,16 @@ export async function fetchTokensByDayAndModel({ providerId, ...period }: UsageP
 
 /** Every call weighs the same, whatever its length. Where a server has counted no tokens, the speed is stored as 0 and not known. */
 export async function fetchSpeedByDay({ providerId, modelId, ...period }: UsagePeriod & { providerId: string, modelId: string }) {
-  return withDate(await getWorkspaceDb()
-    .select({ date: day, avgTokensPerSec: sql<number | null>`avg(nullif(${usage.tokensPerSec}, 0))`, avgTimeToFirstResponseSec: avg(usage.timeToFirstResponseInSec).mapWith(Number) })
-    .from(usage)
-    .where(and(eq(usage.providerId, providerId), eq(usage.modelId, modelId), ...within(period)))
-    .groupBy(day)
-    .orderBy(asc(day)))
+  return withDate(
+    await getWorkspaceDb()
+      .select({
+        date: day,
+        avgTokensPerSec: sql<number | null>`avg(nullif(${usage.tokensPerSec}, 0))`,
+        avgTimeToFirstResponseSec: avg(usage.timeToFirstResponseInSec).mapWith(Number),
+      })
+      .from(usage)
+      .where(and(eq(usage.providerId, providerId), eq(usage.modelId, modelId), ...within(period)))
+      .groupBy(day)
+      .orderBy(asc(day)),
+  )
 }

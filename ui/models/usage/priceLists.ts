@@ -26,7 +26,9 @@ export async function loadPriceLists(): Promise<void> {
 export const arePriceListsLoaded = (): boolean => lists !== undefined
 
 function findLine(list: Record<string, PriceLine>, modelId: string): PriceLine | undefined {
-  return Object.hasOwn(list, modelId) ? list[modelId] : Object.values(list).find(([pattern]) => typeof pattern === 'string' && new RegExp(pattern, 'i').test(modelId))
+  return Object.hasOwn(list, modelId)
+    ? list[modelId]
+    : Object.values(list).find(([pattern]) => typeof pattern === 'string' && new RegExp(pattern, 'i').test(modelId))
 }
 
 const isStep = (part: PriceLine[number]): part is PriceStep => typeof part === 'object' && part !== null
@@ -34,7 +36,9 @@ const isStep = (part: PriceLine[number]): part is PriceStep => typeof part === '
 /** The prices that count at a given time for a prompt of this length. */
 function amountsOf(line: PriceLine, promptTokens: number, at: Date): PriceLine {
   const [day = '', time = ''] = at.toISOString().split('T')
-  const step = line.filter(isStep).findLast(({ from = '', between: [start, end] = ['', '~'], above = 0 }) => from <= day && start <= time && time < end && promptTokens >= above)
+  const step = line.filter(isStep).findLast(({ from = '', between: [start, end] = ['', '~'], above = 0 }) =>
+    from <= day && start <= time && time < end && promptTokens >= above,
+  )
   return step?.amounts ?? line.filter(part => !isStep(part) && typeof part !== 'string')
 }
 

@@ -64,12 +64,14 @@ export function useTokenCost() {
     }
     logInfo(`Calculating token cost for model ${modelId} from ${providerType}`)
     // The prices do not list every dated version that a vendor answers with.
-    const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse, promptTokens, at)) ?? findPrice(providerType, modelId, promptTokens, at)
+    const price = (providerType === 'openRouter' ? undefined : findPrice(providerType, modelIdInResponse, promptTokens, at))
+      ?? findPrice(providerType, modelId, promptTokens, at)
     if (!price?.input || !price.output)
       return { ...FREE }
     const { input, output, cacheRead = input, cacheWrite = input, picture = output } = price
     const newTokens = Math.max(0, promptTokens - cacheReadInputTokens - cacheCreationInputTokens)
-    const inputCostInUSD = newTokens * input + cacheReadInputTokens * cacheRead + (cacheCreationInputTokens - keptForHourTokens) * cacheWrite + keptForHourTokens * 2 * input
+    const inputCostInUSD = newTokens * input + cacheReadInputTokens * cacheRead + (cacheCreationInputTokens - keptForHourTokens) * cacheWrite
+      + keptForHourTokens * 2 * input
     const outputCostInUSD = (completionTokens - pictureTokens) * output + pictureTokens * picture
     return { inputCostInUSD, outputCostInUSD, totalCostInUSD: inputCostInUSD + outputCostInUSD }
   }

@@ -19,7 +19,11 @@ export function useMentionChips(message: () => Element | null | undefined, perso
 
   function place(text: Element): void {
     const members = personas().map(persona => ({ personaId: persona.id, persona }))
-    const walker = document.createTreeWalker(text, NodeFilter.SHOW_TEXT, node => node.parentElement?.closest('code, pre, a, .vorn-crew-mention') ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT)
+    const walker = document.createTreeWalker(
+      text,
+      NodeFilter.SHOW_TEXT,
+      node => node.parentElement?.closest('code, pre, a, .vorn-crew-mention') ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
+    )
     const nodes: Text[] = []
     while (walker.nextNode())
       nodes.push(walker.currentNode as Text)

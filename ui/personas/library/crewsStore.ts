@@ -69,7 +69,8 @@ export const useCrewsStore = defineStore('crewsStore', () => {
   /** Shows at once which members answer when nobody is mentioned. */
   async function setShouldRespond(crewId: string, chosen: readonly CrewPersonaRow[], shouldRespond: boolean): Promise<Result<void>> {
     const ids = chosen.filter(member => member.shouldRespond !== shouldRespond).map(({ id }) => id)
-    const showAs = (value: boolean) => show(crewId, ({ personas }) => ({ personas: personas.map(member => ids.includes(member.id) ? { ...member, shouldRespond: value } : member) }))
+    const showAs = (value: boolean) =>
+      show(crewId, ({ personas }) => ({ personas: personas.map(member => ids.includes(member.id) ? { ...member, shouldRespond: value } : member) }))
     showAs(shouldRespond)
     const written = await setMembersRespond(ids, shouldRespond)
     if (written.isErr)

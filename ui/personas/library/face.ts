@@ -2,7 +2,10 @@ import type { ColorIcon } from '#ui/data/schema/selections.ts'
 import { shrinkPicture } from '#ui/context/library/shrinkPicture.ts'
 
 /** How a persona or a crew looks, as `ItemAvatar` and `PickerList` take it. A deleted persona has a face, too. */
-export function faceOf(row: { colorIcon: ColorIcon | null, extras?: Record<string, unknown> | null } | undefined, icon = row ? 'tabler:user-scan' : 'tabler:user-question') {
+export function faceOf(
+  row: { colorIcon: ColorIcon | null, extras?: Record<string, unknown> | null } | undefined,
+  icon = row ? 'tabler:user-scan' : 'tabler:user-question',
+) {
   const { colorIcon, extras } = row ?? {}
   return { icon: colorIcon?.name || icon, color: colorIcon?.color ?? undefined, image: extras?.avatarImageDataUrl as string | undefined }
 }

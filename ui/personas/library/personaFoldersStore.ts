@@ -73,7 +73,8 @@ export const usePersonaFoldersStore = defineStore('personaFolders', () => {
             await Result.orThrow(setDefault(entry, null))
         }
         await Result.orThrow(deletePersonaFolder(id))
-        folders.value = folders.value.filter(folder => folder.id !== id).map(folder => folder.folderParentId === id ? { ...folder, folderParentId: null } : folder)
+        folders.value = folders.value.filter(folder => folder.id !== id)
+          .map(folder => folder.folderParentId === id ? { ...folder, folderParentId: null } : folder)
       })
     },
     /** Where new personas go; "Misc" without one. */

@@ -12,9 +12,15 @@ import { usePersonaFoldersStore } from './personaFoldersStore.ts'
 import { usePersonasStore } from './personasStore.ts'
 
 const persona = z.looseObject({ name: z.string(), description: z.string(), systemPrompt: z.string() }) as unknown as z.ZodType<RegistryPersona>
-const crew = z.looseObject({ name: z.string(), description: z.string(), icon: z.string(), personaNames: z.string().array() }) as unknown as z.ZodType<RegistryCrew>
+const crew = z.looseObject({ name: z.string(), description: z.string(), icon: z.string(), personaNames: z.string().array() }) as unknown as z.ZodType<
+  RegistryCrew
+>
 
-export const personasRegistry = createRegistry({ name: 'personas', schema: persona.array(), bundled: async () => (await import('#registries/personas.ts')).builtInPersonas })
+export const personasRegistry = createRegistry({
+  name: 'personas',
+  schema: persona.array(),
+  bundled: async () => (await import('#registries/personas.ts')).builtInPersonas,
+})
 export const crewsRegistry = createRegistry({ name: 'crews', schema: crew.array(), bundled: async () => (await import('#registries/crews.ts')).builtInCrews })
 
 /** Without `folderId`, the personas go where new ones go. A persona that exists already stays as it is: the user may have changed it. */
@@ -35,7 +41,10 @@ export function installMissingPersonas(entries: readonly RegistryPersona[], fold
 export const findInstalledCrew = (name: string) => useCrewsStore().crews.find(crew => crew.name.toLowerCase() === name.toLowerCase())
 
 /** Brings the crew's personas along. It exists with all of them or not at all. One that is there already stays as it is. */
-export function installRegistryCrew({ name, description, icon, color, responseMode, contextMode, personaNames }: RegistryCrew, folderId?: string): Promise<Outcome<CrewRow>> {
+export function installRegistryCrew(
+  { name, description, icon, color, responseMode, contextMode, personaNames }: RegistryCrew,
+  folderId?: string,
+): Promise<Outcome<CrewRow>> {
   return Result.from(async () => {
     const store = useCrewsStore()
     if (!await store.loadCrews())
@@ -51,6 +60,7 @@ export function installRegistryCrew({ name, description, icon, color, responseMo
     await Result.orThrow(installMissingPersonas(offered.filter(entry => personaNames.includes(entry.name))))
     const { personas } = usePersonasStore()
     const personaIds = personaNames.map(wanted => personas.find(known => known.name === wanted)!.id)
-    return (await store.createCrew({ name, description, colorIcon: { name: icon, ...color && { color } }, responseMode, contextMode, personaIds, folderId })).unwrap()
+    return (await store.createCrew({ name, description, colorIcon: { name: icon, ...color && { color } }, responseMode, contextMode, personaIds, folderId }))
+      .unwrap()
   })
 }

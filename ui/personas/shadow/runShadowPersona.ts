@@ -53,7 +53,9 @@ interface ShadowRunRequest {
   onText: (text: string) => void
 }
 
-const nameOf = (info: ModelInfo | null | undefined) => (info && useLanguageModelsRegistryStore().findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model?.name) ?? 'Unknown Model'
+function nameOf(info: ModelInfo | null | undefined) {
+  return (info && useLanguageModelsRegistryStore().findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model?.name) ?? 'Unknown Model'
+}
 
 interface WatchedTalk extends SplitTalk { splitId: string, lastReply?: MessageNode }
 
@@ -71,8 +73,14 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext).map(node => ({ ...node, rtdId: null, knowledgeStackChunksId: null }))
   // A crew may answer more often than `contextMessagesPerSplit`.
   const sinceQuestion = spokenNodes.length - spokenNodes.findLastIndex(({ role }) => role === USER_ROLE)
-  const { messages } = await contextShieldScopedMessages({ lineageMessageNodes: spokenNodes, combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(), contextMessageWindowCount: Math.max(contextMessagesPerSplit, sinceQuestion) })
-  const texts = messages.map(({ role, content }) => ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string })
+  const { messages } = await contextShieldScopedMessages({
+    lineageMessageNodes: spokenNodes,
+    combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
+    contextMessageWindowCount: Math.max(contextMessagesPerSplit, sinceQuestion),
+  })
+  const texts = messages.map(({ role, content }) =>
+    ({ role, content: (typeof content === 'string' ? content : flattenMessageContentToText(content as never)).trim() }) as ModelMessage & { content: string },
+  )
   const spoken = texts.filter(({ content }) => content)
   const { messages: fitting, isShortened } = shortenTalk(spoken, tokens)
   const lastReply = lineage.findLast(({ role, extras }) => role === ASSISTANT_ROLE && !extras?.sentAsAssistant)
@@ -97,7 +105,9 @@ async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNod
   const { model, provider } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId })
   const stacks = persona.partialKnowledgeStacksInfo
   // A whole conversation is no query: one is written from it.
-  const partialKnowledgeStacksInfo = stacks?.knowledgeStackIds.length ? { ...await resolveEffectiveKnowledgeStacksInfo(stacks), querySettingsMode: 'custom' as const, synthesizePrompt: true } : null
+  const partialKnowledgeStacksInfo = stacks?.knowledgeStackIds.length
+    ? { ...await resolveEffectiveKnowledgeStacksInfo(stacks), querySettingsMode: 'custom' as const, synthesizePrompt: true }
+    : null
   return applyPersonaSendSettings({ ...persona, partialKnowledgeStacksInfo }, {
     streamingNode,
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
@@ -124,7 +134,12 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   const modelInfo = await findModel(persona, splits)
 
   // Question and answer are not stored: what the steps find for them must not change the watched conversation.
-  const node = (role: string, text: string): MessageNode => ({ ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }), id: generateId(), role, content: [{ type: 'text', text }] })
+  const node = (role: string, text: string): MessageNode => ({
+    ...useMessageTree(generateId()).getSystemMessageNode({ modelInfo }),
+    id: generateId(),
+    role,
+    content: [{ type: 'text', text }],
+  })
   const question = node(USER_ROLE, withoutEnvReferences(buildContextText(config.synthesisMode, splits)))
   const answer = node(ASSISTANT_ROLE, '')
   const context = await contextOf(persona, modelInfo, answer)
@@ -167,7 +182,14 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
       modelInfo,
       toolCalls: toolCallRecords(parts, found.tools?.featuresUsed),
       completionTokensUsage: usage,
-      responseMetricsInfo: { current: { promptTokens: usage?.promptTokens, completionTokens: usage?.completionTokens, timeToFirstResponseInSec: timing?.timeToFirstResponseInSec, tokensPerSec: timing?.tokensPerSec } },
+      responseMetricsInfo: {
+        current: {
+          promptTokens: usage?.promptTokens,
+          completionTokens: usage?.completionTokens,
+          timeToFirstResponseInSec: timing?.timeToFirstResponseInSec,
+          tokensPerSec: timing?.tokensPerSec,
+        },
+      },
       processingTimeMs: Math.round(performance.now() - startedAt),
       tokenCount: usage?.completionTokens,
       rtdId: answer.rtdId,

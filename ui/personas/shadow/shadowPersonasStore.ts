@@ -79,7 +79,15 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
   }, { immediate: true })
   watch([conversationId, attached], ([id, attached]) => attached && void loadOutputs(id), { immediate: true })
 
-  const { clearQueue, dropAutomaticRuns, dropRunsOf, ...runs } = useShadowRuns({ shadowPersonas, loaded, attached, settings, watchedSplits, changeSettings, onStored: loadOutputs })
+  const { clearQueue, dropAutomaticRuns, dropRunsOf, ...runs } = useShadowRuns({
+    shadowPersonas,
+    loaded,
+    attached,
+    settings,
+    watchedSplits,
+    changeSettings,
+    onStored: loadOutputs,
+  })
 
   /** What the user does to the conversation on the screen. */
   const change = (changes: Partial<ShadowPersonaSettings>) => changeSettings(conversationId.value, settings => settings && { ...settings, ...changes })
@@ -106,7 +114,13 @@ export const useShadowPersonasStore = defineStore('shadowPersonas', () => {
       const id = conversationId.value
       isPanelOpen.value = true
       await clearQueue(id)
-      return changeSettings(id, () => ({ shadowPersonaId, isActive: true, monitoredSplits: [...monitoredSplits], messageCountSinceProcess: 0, isSidebarOpen: true }))
+      return changeSettings(id, () => ({
+        shadowPersonaId,
+        isActive: true,
+        monitoredSplits: [...monitoredSplits],
+        messageCountSinceProcess: 0,
+        isSidebarOpen: true,
+      }))
     },
     async detachShadowPersona(): Promise<Result<unknown>> {
       const id = conversationId.value

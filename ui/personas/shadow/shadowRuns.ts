@@ -85,7 +85,11 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     return waiting.length
   }
 
-  async function process(item: ShadowPersonaQueueRow, shadowPersona: ShadowPersonaRow, { replies, ...request }: { replies: number, splitIds: string[], signal: AbortSignal, onText: (text: string) => void }): Promise<void> {
+  async function process(
+    item: ShadowPersonaQueueRow,
+    shadowPersona: ShadowPersonaRow,
+    { replies, ...request }: { replies: number, splitIds: string[], signal: AbortSignal, onText: (text: string) => void },
+  ): Promise<void> {
     const { runShadowPersona } = await import('./runShadowPersona.ts')
     const output = await untilAborted(runShadowPersona({ shadowPersona, conversationId: item.conversationId, ...request }), request.signal)
     if (!(await createShadowPersonaOutput({ ...output, triggerMessageIds: item.contextSnapshot?.triggerMessageIds })).unwrap())
@@ -174,8 +178,14 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     const { id, isTransient, title } = session.activeConversation
     if (!attached.value || isTransient)
       return
-    if (items.value.length >= MOST_ITEMS)
-      return useAppToast().add({ severity: 'warn', summary: t('shadowPersonas.queueFullToast.summary'), detail: t('shadowPersonas.queueFullToast.detail'), life: 5000 })
+    if (items.value.length >= MOST_ITEMS) {
+      return useAppToast().add({
+        severity: 'warn',
+        summary: t('shadowPersonas.queueFullToast.summary'),
+        detail: t('shadowPersonas.queueFullToast.detail'),
+        life: 5000,
+      })
+    }
     const now = new Date().toISOString()
     const item: ShadowPersonaQueueRow = {
       id: generateId(),
@@ -183,7 +193,14 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       shadowPersonaId: attached.value.id,
       status: 'queued',
       priority: triggerType === 'manual' ? 'high' : 'normal',
-      contextSnapshot: { messageCountAtQueue: readReplies(id), monitoredSplits: [...watchedSplits.value], triggerMessageIds: newReplies.get(id) ?? [], triggerType, queuedAt: now, lastProcessedAt: settings.value?.lastProcessedAt },
+      contextSnapshot: {
+        messageCountAtQueue: readReplies(id),
+        monitoredSplits: [...watchedSplits.value],
+        triggerMessageIds: newReplies.get(id) ?? [],
+        triggerType,
+        queuedAt: now,
+        lastProcessedAt: settings.value?.lastProcessedAt,
+      },
       conversationSnapshot: { isTransient, conversationTitle: title },
       processingMetadata: null,
       estimatedProcessingTimeMs: null,
@@ -204,7 +221,9 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
   const triggerProcessing = (triggerType?: 'manual' | 'auto') => isWaiting.value ? runQueue() : queueProcessing(triggerType)
 
   /** Counts a reply that has begun. The replies of a turnstile count once, when it stops running. */
-  async function onReplyBegun({ conversationId: id, chatSplitId, messageId }: { conversationId: string, chatSplitId: string, messageId: string }): Promise<void> {
+  async function onReplyBegun(
+    { conversationId: id, chatSplitId, messageId }: { conversationId: string, chatSplitId: string, messageId: string },
+  ): Promise<void> {
     const { isRunning } = useSplitTurnstileQueue(chatSplitId)
     if (isRunning.value) {
       if (inSteps.has(chatSplitId))
@@ -232,11 +251,14 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
   const isEnoughSaid = computed(() => {
     const replies = readReplies(conversationId.value)
     const read = run.value?.conversationId === conversationId.value ? run.value.replies : 0
-    return attached.value !== undefined && settings.value?.isActive === true && !session.activeConversation.isTransient && !isWaiting.value && !lock.isWorkspaceLocked
+    return attached.value !== undefined && settings.value?.isActive === true && !session.activeConversation.isTransient && !isWaiting.value
+      && !lock.isWorkspaceLocked
       && failures.get(conversationId.value)?.replies !== replies
       && isRunDue(attached.value.config, replies - read)
   })
-  const isQuiet = computed(() => !watchedSplits.value.some(id => useStreamingFlag(id).value || useSplitSubmittingFlag(id).value || useSplitTurnstileQueue(id).isRunning.value))
+  const isQuiet = computed(() =>
+    !watchedSplits.value.some(id => useStreamingFlag(id).value || useSplitSubmittingFlag(id).value || useSplitTurnstileQueue(id).isRunning.value),
+  )
   watch([isEnoughSaid, isQuiet, conversationId], ([isEnoughSaid, isQuiet], _, onCleanup) => {
     if (!isEnoughSaid || !isQuiet)
       return
@@ -267,14 +289,28 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
     async clearQueue(id: string): Promise<void> {
       failures.delete(id)
       const count = await dropItems(item => item.conversationId === id)
-      if (count > 0)
-        useAppToast().add({ severity: 'info', summary: t('shadowPersonas.queueClearedToast.summary'), detail: t('shadowPersonas.queueClearedToast.detail', { cancelledCount: count }, count), life: NOTICE_LIFE_MS })
+      if (count > 0) {
+        useAppToast().add({
+          severity: 'info',
+          summary: t('shadowPersonas.queueClearedToast.summary'),
+          detail: t('shadowPersonas.queueClearedToast.detail', { cancelledCount: count }, count),
+          life: NOTICE_LIFE_MS,
+        })
+      }
     },
     /** For a shadow persona that no longer runs by itself. Runs that the user has asked for stay. */
     async dropAutomaticRuns(shadowPersonaId: string): Promise<void> {
-      const count = await dropItems(item => item.shadowPersonaId === shadowPersonaId && item.contextSnapshot?.triggerType === 'auto' && item.id !== run.value?.id)
-      if (count > 0)
-        useAppToast().add({ severity: 'info', summary: t('shadowPersonas.queueUpdatedToast.summary'), detail: t('shadowPersonas.queueUpdatedToast.detail', { cancelledCount: count }, count), life: NOTICE_LIFE_MS })
+      const count = await dropItems(item =>
+        item.shadowPersonaId === shadowPersonaId && item.contextSnapshot?.triggerType === 'auto' && item.id !== run.value?.id,
+      )
+      if (count > 0) {
+        useAppToast().add({
+          severity: 'info',
+          summary: t('shadowPersonas.queueUpdatedToast.summary'),
+          detail: t('shadowPersonas.queueUpdatedToast.detail', { cancelledCount: count }, count),
+          life: NOTICE_LIFE_MS,
+        })
+      }
     },
     dropRunsOf: (shadowPersonaId: string) => dropItems(item => item.shadowPersonaId === shadowPersonaId),
   }

@@ -6,7 +6,8 @@ type Message = ModelMessage & { content: string }
 /** Brings what was said down to a number of tokens. The oldest goes first; the last question always stays, and of long texts beginning and end. */
 export function shortenTalk(messages: Message[], tokens: number): { messages: Message[], isShortened: boolean } {
   // Counts all messages as recent, so that the oldest are dropped.
-  const fit = (some: Message[], maxTokensToKeep: number) => truncateConversation(some, { strategy: 'truncate-middle', maxTokensToKeep, preserveRecentMessages: some.length }).messages as Message[]
+  const fit = (some: Message[], maxTokensToKeep: number) =>
+    truncateConversation(some, { strategy: 'truncate-middle', maxTokensToKeep, preserveRecentMessages: some.length }).messages as Message[]
   const place = messages.findLastIndex(({ role }) => role === 'user')
   const answers = messages.length - place - 1
   if (estimateTokens(messages) <= tokens)

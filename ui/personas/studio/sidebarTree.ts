@@ -51,9 +51,12 @@ const toItem = ({ id, name, icon, color }: SidebarItem): SidebarNode => ({ key: 
 
 /** Folders with such a name, with all that they hold, and the items that fit elsewhere. */
 export function findItems(folders: readonly SidebarFolder[], items: readonly SidebarItem[], query: string): SidebarNode[] {
-  const isFound = ({ name, folderParentId }: SidebarFolder): boolean => holdsWords(name, query) || folders.some(folder => folder.id === folderParentId && isFound(folder))
+  const isFound = ({ name, folderParentId }: SidebarFolder): boolean =>
+    holdsWords(name, query) || folders.some(folder => folder.id === folderParentId && isFound(folder))
   const found = folders.filter(isFound)
-  const others = items.filter(({ folderId, name, description }) => !found.some(({ id }) => id === folderId) && holdsWords(`${name} ${description ?? ''}`, query))
+  const others = items.filter(({ folderId, name, description }) =>
+    !found.some(({ id }) => id === folderId) && holdsWords(`${name} ${description ?? ''}`, query),
+  )
   return [...toFolderTree(found, items), ...others.map(toItem)]
 }
 
@@ -79,7 +82,8 @@ interface DragSources {
 
 /** Moving items, and where it is possible folders, by dragging them. */
 export function useSidebarDrag({ nodes, folders, items, selectionKeys, actions, onMoved }: DragSources) {
-  const parentIdOf = ({ key, type }: SidebarNode): string | null => (type === 'folder' ? folders().find(({ id }) => id === key)?.folderParentId : items().find(({ id }) => id === key)?.folderId) ?? null
+  const parentIdOf = ({ key, type }: SidebarNode): string | null =>
+    (type === 'folder' ? folders().find(({ id }) => id === key)?.folderParentId : items().find(({ id }) => id === key)?.folderId) ?? null
   /** Dropping onto an item means its folder. */
   const folderIdOf = (target: SidebarNode): string | null => target.type === 'folder' ? target.key : parentIdOf(target)
 

@@ -8,7 +8,9 @@ import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 /** The model of AI panel and sandbox: the one that the user has assigned to this studio, else to the prompt studio, until another is chosen. It stays from persona to persona. */
 export const useStudioModelStore = defineStore('personaStudioModel', () => {
   // Each workspace has models of its own.
-  const model = useSessionStorage<ModelInfo | null>(`persona-studio-model:${useWorkspacesStore().activeWorkspace?.id}`, null, { serializer: StorageSerializers.object })
+  const model = useSessionStorage<ModelInfo | null>(`persona-studio-model:${useWorkspacesStore().activeWorkspace?.id}`, null, {
+    serializer: StorageSerializers.object,
+  })
 
   async function chooseAssigned(): Promise<void> {
     const registry = useLanguageModelsRegistryStore()

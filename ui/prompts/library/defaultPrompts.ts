@@ -23,7 +23,11 @@ const registryPrompt: z.ZodType<RegistryPrompt> = z.object({
   colorIcon: z.object({ name: z.string(), color: z.string().optional() }).optional(),
 })
 
-const registry = createRegistry({ name: 'prompts', schema: registryPrompt.array(), bundled: async () => (await import('#registries/prompts.ts')).builtInPrompts })
+const registry = createRegistry({
+  name: 'prompts',
+  schema: registryPrompt.array(),
+  bundled: async () => (await import('#registries/prompts.ts')).builtInPrompts,
+})
 
 export const isLoadingPrompts = registry.isLoading
 export const fetchPromptsRegistry = async () => (await registry.fetch()).map(normalizeRegistryPrompt)

@@ -5,5 +5,12 @@ import { usePromptsLibraryStore } from './promptsLibraryStore.ts'
 /** How many prompts of the catalogue are still to be installed. */
 export default function installingActivity(): EntryActivity | undefined {
   const count = usePromptsLibraryStore().bulkInstallPendingPromptIds.length
-  return count ? { count, title: t('promptsLibrary.discover.bulkInstall.count', {}, count), subtitle: t('promptsLibrary.discover.bulkInstall.installing'), icon: 'tabler:download' } : undefined
+  return count
+    ? {
+        count,
+        title: t('promptsLibrary.discover.bulkInstall.count', {}, count),
+        subtitle: t('promptsLibrary.discover.bulkInstall.installing'),
+        icon: 'tabler:download',
+      }
+    : undefined
 }

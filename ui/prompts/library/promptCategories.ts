@@ -59,13 +59,20 @@ const categoryTerms: { terms: string[], category: string, icon: string }[] = [
 ]
 
 /** Also colours turnstiles. */
-export const getPromptCategoryColor = (category?: string | null): string | undefined => category && Object.hasOwn(categoryColors, category) ? categoryColors[category] : undefined
+export function getPromptCategoryColor(category?: string | null): string | undefined {
+  return category && Object.hasOwn(categoryColors, category) ? categoryColors[category] : undefined
+}
 
 /** The categories of the ready-made prompts and turnstiles, and those that the AI tools offer. */
-const translatedCategories = new Set('Analysis Business Coding Creative Data Development Education Food Health Learning Legal Planning Productivity Quality Research Technical Travel Writing'.split(' '))
+const translatedCategories = new Set(
+  'Analysis Business Coding Creative Data Development Education Food Health Learning Legal Planning Productivity Quality Research Technical Travel Writing'
+    .split(' '),
+)
 
 /** A category from elsewhere is shown as it is. */
-export const promptCategoryLabel = (category?: string): string | undefined => category && translatedCategories.has(category) ? t(`promptStudio.categories.${category.toLowerCase()}`) : category
+export function promptCategoryLabel(category?: string): string | undefined {
+  return category && translatedCategories.has(category) ? t(`promptStudio.categories.${category.toLowerCase()}`) : category
+}
 
 /** Every prompt gets a category and an icon in its colour. */
 export function normalizeRegistryPrompt(entry: RegistryPrompt): RegistryPrompt & Required<Pick<RegistryPrompt, 'category' | 'colorIcon'>> {

@@ -36,7 +36,9 @@ const records = z.array(z.record(z.string(), z.unknown())).min(1)
 /** Nothing when the text is no list of records. One that lacks title or text throws, and none is taken. */
 export function readPromptsJson(text: string): ExportedPrompt[] | undefined {
   const read = records.safeParse(tryParseJson(text))
-  return read.success ? exportedPrompt.array().parse(read.data).map(prompt => ({ ...prompt, title: prompt.title.trim() || deriveTitle(prompt.text) })) : undefined
+  return read.success
+    ? exportedPrompt.array().parse(read.data).map(prompt => ({ ...prompt, title: prompt.title.trim() || deriveTitle(prompt.text) }))
+    : undefined
 }
 
 /** The rows of an imported prompt. */
@@ -47,14 +49,21 @@ export function toNewPrompt({ tags, versions: read, activeVersionNumber, ...prom
   return { prompt: { ...prompt, id, activeVersionId } satisfies NewPrompt, tags, versions }
 }
 
-export const writePromptsJson = (prompts: readonly PromptsLibraryPromptRow[]): string => JSON.stringify(prompts.map(prompt => copiedPrompt.parse(prompt)), null, 2)
+export function writePromptsJson(prompts: readonly PromptsLibraryPromptRow[]): string {
+  return JSON.stringify(prompts.map(prompt => copiedPrompt.parse(prompt)), null, 2)
+}
 
 /** For a file, with tags and versions. */
 export async function writePromptsFile(prompts: readonly PromptsLibraryPromptRow[]): Promise<string> {
   const tags = (await fetchPromptTagsMap()).unwrap()
   const exported = await Promise.all(prompts.map(async (prompt) => {
     const versions = (await fetchPromptVersions(prompt.id)).unwrap()
-    return exportedPrompt.parse({ ...prompt, tags: tags.get(prompt.id), versions, activeVersionNumber: versions.find(({ id }) => id === prompt.activeVersionId)?.versionNumber })
+    return exportedPrompt.parse({
+      ...prompt,
+      tags: tags.get(prompt.id),
+      versions,
+      activeVersionNumber: versions.find(({ id }) => id === prompt.activeVersionId)?.versionNumber,
+    })
   }))
   return JSON.stringify(exported, null, 2)
 }

@@ -142,7 +142,10 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
       type: 'folder',
       label: folderName(folder),
       data: folder,
-      children: [...nodesOf(childrenFolders), ...(byFolder.get(folder.id) ?? []).map(prompt => ({ key: prompt.id, type: 'prompt' as const, label: prompt.title, data: prompt }))],
+      children: [
+        ...nodesOf(childrenFolders),
+        ...(byFolder.get(folder.id) ?? []).map(prompt => ({ key: prompt.id, type: 'prompt' as const, label: prompt.title, data: prompt })),
+      ],
     }))
     return nodesOf(buildPromptFolderTree(folders.value))
   })
@@ -173,7 +176,8 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
       await ensureLoaded()
       return thenPut(upsertPromptByTitle({ ...prompt, folderId: await readyFolder(folderId) }))
     },
-    updatePromptUsage: (id: string) => thenPut(updatePromptsLibraryPrompt(id, { lastUsedAt: toDatabaseTimestamp(new Date()), updatedAt: prompts.value.get(id)?.updatedAt })),
+    updatePromptUsage: (id: string) =>
+      thenPut(updatePromptsLibraryPrompt(id, { lastUsedAt: toDatabaseTimestamp(new Date()), updatedAt: prompts.value.get(id)?.updatedAt })),
     /** The copy begins without versions, as the text that is shown now. */
     clonePrompt(id: string): Promise<Result<PromptsLibraryPromptRow>> {
       return Result.from(async () => {
@@ -181,7 +185,8 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
         if (!source)
           throw new Error('Failed to find prompt library prompt')
         const { title, text, folderId, extras } = source
-        const copy = (await savePrompts([{ title: t('promptsLibrary.copyName', { name: title }), text, folderId, extras, source: PROMPT_SOURCES.CUSTOM }])).unwrap()[0]!
+        const copy = (await savePrompts([{ title: t('promptsLibrary.copyName', { name: title }), text, folderId, extras, source: PROMPT_SOURCES.CUSTOM }]))
+          .unwrap()[0]!
         const tags = (await fetchPromptTagsMap()).unwrap().get(id) ?? []
         if (tags.length > 0)
           await Result.orThrow(setPromptTags(copy.id, tags))
@@ -222,7 +227,11 @@ export const usePromptsLibraryStore = defineStore('promptsLibraryStore', () => {
     },
 
     /** From the clipboard or a file: the text of `promptsAsJson`, or any list of records with title and text. */
-    importPromptsFromClipboard(folderId: string, text: string, ask: AskAboutVariables): Promise<Result<{ folder?: string, prompts: PromptsLibraryPromptRow[] }>> {
+    importPromptsFromClipboard(
+      folderId: string,
+      text: string,
+      ask: AskAboutVariables,
+    ): Promise<Result<{ folder?: string, prompts: PromptsLibraryPromptRow[] }>> {
       return Result.from(async () => {
         const read = readPromptsJson(text)
         if (!read) {

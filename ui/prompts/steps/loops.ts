@@ -41,7 +41,9 @@ const say = (problem: string, values: Record<string, unknown>): string => t(`tur
 
 /** Says what is wrong with the pairs of loop starts and ends; positions count from 1. */
 export function validateTurnstileLoops(entries: readonly TurnstileEntry[]): { valid: boolean, errors: string[], warnings: string[] } {
-  const marks = entries.flatMap((entry, index) => entry.isMeta && (entry.type === 'loopStart' || entry.type === 'loopEnd') ? [{ id: entry.loopId, type: entry.type, position: index + 1 }] : [])
+  const marks = entries.flatMap((entry, index) =>
+    entry.isMeta && (entry.type === 'loopStart' || entry.type === 'loopEnd') ? [{ id: entry.loopId, type: entry.type, position: index + 1 }] : [],
+  )
   const byId = [...Map.groupBy(marks.filter(({ id }) => id), ({ id }) => id)].map(([id, ofId]) => ({
     id,
     starts: ofId.filter(({ type }) => type === 'loopStart').map(({ position }) => position),
@@ -50,10 +52,13 @@ export function validateTurnstileLoops(entries: readonly TurnstileEntry[]): { va
 
   const positionsOf = (positions: number[]) => formatList(positions.map(String))
   const errors = [
-    ...byId.filter(({ starts }) => starts.length > 1).map(({ id, starts }) => say('twice', { step: t('turnstile.steps.loopStart'), id, positions: positionsOf(starts) })),
+    ...byId.filter(({ starts }) => starts.length > 1).map(({ id, starts }) =>
+      say('twice', { step: t('turnstile.steps.loopStart'), id, positions: positionsOf(starts) }),
+    ),
     ...byId.filter(({ ends }) => ends.length > 1).map(({ id, ends }) => say('twice', { step: t('turnstile.steps.loopEnd'), id, positions: positionsOf(ends) })),
     ...byId.filter(({ starts }) => !starts.length).map(({ id, ends }) => say('endWithoutStart', { id, position: ends[0] })),
-    ...byId.filter(({ starts, ends }) => starts.length === 1 && ends.length === 1 && ends[0]! < starts[0]!)
+    ...byId
+      .filter(({ starts, ends }) => starts.length === 1 && ends.length === 1 && ends[0]! < starts[0]!)
       .map(({ id, starts, ends }) => say('endBeforeStart', { id, end: ends[0], start: starts[0] })),
     ...marks.filter(({ id }) => !id).map(({ type, position }) => say('withoutId', { step: t(`turnstile.steps.${type}`), position })),
   ]

@@ -94,7 +94,11 @@ function isCode(inner: string, isAssigned: boolean): boolean {
 interface PromptPiece { text: string, variable?: PromptVariable }
 
 /** How a prompt reads where one only chooses it: "Plan [days] days in [place]". */
-export const withNamedPlaceholders = (text: string): string => splitAtPlaceholders(text).map(({ text: piece, variable }) => variable ? `[${variable.resourceId ?? variable.name.replaceAll('_', ' ')}]` : piece).join('')
+export function withNamedPlaceholders(text: string): string {
+  return splitAtPlaceholders(text)
+    .map(({ text: piece, variable }) => variable ? `[${variable.resourceId ?? variable.name.replaceAll('_', ' ')}]` : piece)
+    .join('')
+}
 
 export function splitAtPlaceholders(text: string): PromptPiece[] {
   const unnamed: Record<string, string[]> = { selection: [], number: [] }
@@ -138,7 +142,11 @@ function valueOf({ name, options }: PromptVariable, values: Readonly<PromptVaria
 }
 
 /** Puts in the values. A placeholder without a value becomes its default, else it stays as written; one that was left empty on purpose is removed. */
-export function substitutePromptVariables(text: string, values: Readonly<PromptVariableValues>, isLeftEmpty: (variable: PromptVariable) => boolean = () => false): string {
+export function substitutePromptVariables(
+  text: string,
+  values: Readonly<PromptVariableValues>,
+  isLeftEmpty: (variable: PromptVariable) => boolean = () => false,
+): string {
   const pieces = splitAtPlaceholders(text).map(({ text: piece, variable }) => {
     if (!variable)
       return piece
@@ -147,7 +155,10 @@ export function substitutePromptVariables(text: string, values: Readonly<PromptV
   return withoutHiddenReferences(pieces.join(''), pieces)
 }
 
-export function validatePromptVariableValues(variables: readonly PromptVariable[], values: Readonly<PromptVariableValues>): { valid: boolean, missing: string[] } {
+export function validatePromptVariableValues(
+  variables: readonly PromptVariable[],
+  values: Readonly<PromptVariableValues>,
+): { valid: boolean, missing: string[] } {
   const missing = variables.filter(variable => variable.required && valueOf(variable, values) === undefined).map(({ name }) => name)
   return { valid: missing.length === 0, missing }
 }

@@ -51,7 +51,11 @@ export function useTurnstileVariables() {
     substituteVariables(text: string, activeLoops: readonly ActiveLoop[] = []): string {
       const counters = activeLoops.map(({ loopId, currentIteration }) => [`${loopId}.iteration`, String(currentIteration)])
       const innermost = activeLoops.at(-1)
-      return substitutePromptVariables(text, { ...getAllVariables(), ...Object.fromEntries(counters), ...(innermost && { 'loop.iteration': String(innermost.currentIteration) }) }, isLeftEmpty)
+      return substitutePromptVariables(text, {
+        ...getAllVariables(),
+        ...Object.fromEntries(counters),
+        ...(innermost && { 'loop.iteration': String(innermost.currentIteration) }),
+      }, isLeftEmpty)
     },
     clearVariables(): void {
       variables.clear()

@@ -57,7 +57,10 @@ function listen(desktopApi: NonNullable<typeof globalThis.desktopApi>): void {
     version.value = found.version
     percent.value = 0
     phase.value = downloadsItself ? 'downloading' : 'available'
-    tell({ severity: 'info', summary: text('updateAvailable'), detail: downloadsItself ? text('updateDownloading') : undefined, life: 5000 }, { isEnd: !downloadsItself })
+    tell(
+      { severity: 'info', summary: text('updateAvailable'), detail: downloadsItself ? text('updateDownloading') : undefined, life: 5000 },
+      { isEnd: !downloadsItself },
+    )
   })
   desktopApi.on(ON_PROGRESS, (_, progress) => {
     phase.value = 'downloading'
@@ -79,8 +82,12 @@ function listen(desktopApi: NonNullable<typeof globalThis.desktopApi>): void {
     // One check that nobody asked for may fail without a reason to worry: a laptop that wakes has no network yet.
     if (isManual || phase.value !== 'none' || failures > 1)
       errorMessage.value = message
-    if (isManual)
-      void useNotificationLogger().exposeError({ message: text('errorCheckingUpdates'), metadata: { ...metadata, component: 'appUpdater', updaterMessage: message } })
+    if (isManual) {
+      void useNotificationLogger().exposeError({
+        message: text('errorCheckingUpdates'),
+        metadata: { ...metadata, component: 'appUpdater', updaterMessage: message },
+      })
+    }
     isChecking.value = false
     phase.value = 'none'
     tellFailure(message)

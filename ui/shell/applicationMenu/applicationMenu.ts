@@ -54,7 +54,18 @@ export const editingRoles: { [Role in MenuRole]?: () => unknown } = {
   startSpeaking,
   stopSpeaking: () => speechSynthesis.cancel(),
 }
-const WINDOW_ROLES: readonly MenuRole[] = ['close', 'minimize', 'zoom', 'resetZoom', 'zoomIn', 'zoomOut', 'togglefullscreen', 'reload', 'forceReload', 'toggleDevTools']
+const WINDOW_ROLES: readonly MenuRole[] = [
+  'close',
+  'minimize',
+  'zoom',
+  'resetZoom',
+  'zoomIn',
+  'zoomOut',
+  'togglefullscreen',
+  'reload',
+  'forceReload',
+  'toggleDevTools',
+]
 
 function canRun(item: TemplateItem): boolean {
   if (item.kind !== 'role' || item.role === 'quit' || item.role in editingRoles)

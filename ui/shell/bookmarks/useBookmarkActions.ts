@@ -21,7 +21,11 @@ export interface BookmarkPlace { conversationId?: string, conversationTitle?: st
 export const placeOf = ({ extras }: BookmarkedEntityRow): BookmarkPlace => extras ?? {}
 
 /** Message keys of the kinds; with a count they name one or many. */
-export const KIND_NAMES: Record<BookmarkKind, string> = { conversation: 'bookmarks.conversation', conversationTextChatSplit: 'bookmarks.chat', conversationTextMessage: 'bookmarks.message' }
+export const KIND_NAMES: Record<BookmarkKind, string> = {
+  conversation: 'bookmarks.conversation',
+  conversationTextChatSplit: 'bookmarks.chat',
+  conversationTextMessage: 'bookmarks.message',
+}
 
 /** Leads from a bookmark to its thing, and takes bookmarks away. */
 export function useBookmarkActions() {
@@ -35,7 +39,8 @@ export function useBookmarkActions() {
   /** Where the item is now: its chat may have moved to another conversation. Undefined if it was deleted. */
   const find: Record<BookmarkKind, (id: string) => Promise<Result<BookmarkPlace | undefined>>> = {
     conversation: async id => (await fetchConversationTextById(id)).map(row => row && { conversationId: id }),
-    conversationTextChatSplit: async id => (await fetchConversationTextChatSplitById(id)).map(row => row && { conversationId: row.conversationId, chatSplitId: id }),
+    conversationTextChatSplit: async id =>
+      (await fetchConversationTextChatSplitById(id)).map(row => row && { conversationId: row.conversationId, chatSplitId: id }),
     async conversationTextMessage(id) {
       const message = await fetchConversationTextMessageById(id)
       return message.isOk && message.value ? find.conversationTextChatSplit(message.value.chatSplitId) : message.map(() => undefined)

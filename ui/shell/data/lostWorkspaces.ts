@@ -29,7 +29,13 @@ export function listLostWorkspaces(files: FoundFile[], knownIds: string[], activ
   return files.flatMap(file => ownRows(file).flatMap(({ id, name, slug, colorIcon, extras }) => {
     if (!isText(id) || !isText(name) || !isText(slug))
       return []
-    const workspace = { id, name: withShowableTexts({ name }).name, slug, colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon), extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras) }
+    const workspace = {
+      id,
+      name: withShowableTexts({ name }).name,
+      slug,
+      colorIcon: parseWorkspaceJsonColumn<ColorIcon>(colorIcon),
+      extras: parseWorkspaceJsonColumn<Record<string, unknown>>(extras),
+    }
     return [{ file, workspace, isKnown: knownIds.includes(id), isActive: id === activeId }]
   }))
 }

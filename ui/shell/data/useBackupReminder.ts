@@ -39,7 +39,12 @@ export function useBackupReminder() {
   }
 
   const save = (values: Partial<DataBackupDetails>) =>
-    settings.saveDataBackupDetails({ hasBeenBackedUpOnce: false, ...details.value, backupInterval: details.value?.backupInterval ?? DEFAULT_BACKUP_INTERVAL, ...values })
+    settings.saveDataBackupDetails({
+      hasBeenBackedUpOnce: false,
+      ...details.value,
+      backupInterval: details.value?.backupInterval ?? DEFAULT_BACKUP_INTERVAL,
+      ...values,
+    })
 
   async function dismiss(): Promise<void> {
     isDue.value = false

@@ -78,7 +78,12 @@ export function useDataOperations() {
       return false
     }
     const details = settings.dataBackupDetails
-    await settings.saveDataBackupDetails({ ...details, backupInterval: details?.backupInterval ?? 0, hasBeenBackedUpOnce: true, lastActionTimeStamp: Date.now() })
+    await settings.saveDataBackupDetails({
+      ...details,
+      backupInterval: details?.backupInterval ?? 0,
+      hasBeenBackedUpOnce: true,
+      lastActionTimeStamp: Date.now(),
+    })
     tellExported(t('manageData.exportSuccessMessage.detail'), exported.value)
     return true
   }
@@ -99,7 +104,8 @@ export function useDataOperations() {
 
   /** The question names what would be lost, so the backup is read first. */
   async function askToRestore(file: File, keepsLocations: boolean): Promise<void> {
-    const failToRestore = (error: Error) => fail(t('manageData.importDataErrorMessage.detail'), error, { source: 'manageData', kind: 'import', fileName: file.name })
+    const failToRestore = (error: Error) =>
+      fail(t('manageData.importDataErrorMessage.detail'), error, { source: 'manageData', kind: 'import', fileName: file.name })
     if (running.value)
       return
     const opened = await run('restore', t('manageData.restoreData'), signal => openBackup(file, signal))
@@ -117,7 +123,9 @@ export function useDataOperations() {
       acceptLabel: t('manageData.restoreDataConfirmation.acceptLabel'),
       onConfirm: async () => isWanted = !running.value && await mayLeavePage(),
     })
-    const restored = isWanted ? await run('restore', t('manageData.restoreData'), () => restore({ keepsLocations: isRunningAsApp && keepsLocations })) : undefined
+    const restored = isWanted
+      ? await run('restore', t('manageData.restoreData'), () => restore({ keepsLocations: isRunningAsApp && keepsLocations }))
+      : undefined
     await close()
     if (restored?.isErr)
       return failToRestore(restored.error)

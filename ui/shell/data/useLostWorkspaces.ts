@@ -77,10 +77,20 @@ export function useLostWorkspaces() {
     if (reason.name === 'AbortError')
       return
     const fileName = fileNameOf(file.path)
-    const metadata = { source: 'lostAndFound', kind, filePath: file.path, fileName, workspaceId: workspace.id, workspaceName: workspace.name, workspaceSlug: workspace.slug }
+    const metadata = {
+      source: 'lostAndFound',
+      kind,
+      filePath: file.path,
+      fileName,
+      workspaceId: workspace.id,
+      workspaceName: workspace.name,
+      workspaceSlug: workspace.slug,
+    }
     logError(summary, { ...metadata, error: reason })
     void notifications.exposeException({ error: reason, message: summary, options: { metadata } })
-    const place = [[t('setting.lostAndFound.workspace'), workspace.name], [t('setting.lostAndFound.file'), fileName]].map(([label, value]) => t('labelled', { label, value }))
+    const place = [[t('setting.lostAndFound.workspace'), workspace.name], [t('setting.lostAndFound.file'), fileName]].map(([label, value]) =>
+      t('labelled', { label, value }),
+    )
     toast.add({ severity: 'error', summary, detail: [translateDesktopError(reason.message), ...place].join(' | '), life: 15_000 })
   }
 
@@ -88,12 +98,22 @@ export function useLostWorkspaces() {
     if (isBusy.value)
       return
     isBusy.value = true
-    const imported = await runJob({ name: t('setting.lostAndFound.importAsNewWorkspace') }, ({ signal }) =>
-      Result.from(async () => (await store.importWorkspaceFromRecoveredDb({ workspace: entry.workspace, dbBytes: await load(entry, signal), path: entry.file.path })).unwrap()))
+    const imported = await runJob(
+      { name: t('setting.lostAndFound.importAsNewWorkspace') },
+      ({ signal }) =>
+        Result.from(async () =>
+          (await store.importWorkspaceFromRecoveredDb({ workspace: entry.workspace, dbBytes: await load(entry, signal), path: entry.file.path })).unwrap(),
+        ),
+    )
     isBusy.value = false
     if (imported.isErr)
       return fail('import', t('setting.lostAndFound.failedToImportRecoveredWorkspace'), entry, imported.error)
-    toast.add({ severity: 'success', summary: t('setting.lostAndFound.workspaceImported'), detail: formatSentences([t('setting.lostAndFound.workspaceImportedDetail'), t('workspaces.importWorkspace.atRest')]), life: 10_000 })
+    toast.add({
+      severity: 'success',
+      summary: t('setting.lostAndFound.workspaceImported'),
+      detail: formatSentences([t('setting.lostAndFound.workspaceImportedDetail'), t('workspaces.importWorkspace.atRest')]),
+      life: 10_000,
+    })
   }
 
   const askToImport = (entry: LostWorkspaceEntry): Promise<void> => !isForeign.value
@@ -115,7 +135,12 @@ export function useLostWorkspaces() {
     isBusy.value = false
     if (restored.isErr)
       return fail('restore', t('setting.lostAndFound.failedToRestoreWorkspace'), entry, restored.error)
-    deferToast({ severity: 'success', summary: t('setting.lostAndFound.workspaceRestored'), detail: t('setting.lostAndFound.workspaceRestoredDetail'), life: 3000 })
+    deferToast({
+      severity: 'success',
+      summary: t('setting.lostAndFound.workspaceRestored'),
+      detail: t('setting.lostAndFound.workspaceRestoredDetail'),
+      life: 3000,
+    })
     refresh('/')
   }
 

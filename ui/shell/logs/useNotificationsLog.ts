@@ -36,7 +36,9 @@ export function useNotificationsLog() {
     const current = ++generation
     isLoading.value = true
     isLoadingMore.value = false
-    const loaded = await Result.from(() => Promise.all([fetchNotifications({ ...filter.value, limit: PAGE_SIZE, offset: 0 }), countNotifications(filter.value)]))
+    const loaded = await Result.from(() =>
+      Promise.all([fetchNotifications({ ...filter.value, limit: PAGE_SIZE, offset: 0 }), countNotifications(filter.value)]),
+    )
     if (current !== generation)
       return
     isLoading.value = false
@@ -100,5 +102,23 @@ export function useNotificationsLog() {
       void load()
   }
 
-  return { entries, total, hasMore, isLoading, isLoadingMore, level, search, searched, isAutoRefreshing, load, loadMore, remove, purge, clear, toggleAutoRefresh, fail, succeed }
+  return {
+    entries,
+    total,
+    hasMore,
+    isLoading,
+    isLoadingMore,
+    level,
+    search,
+    searched,
+    isAutoRefreshing,
+    load,
+    loadMore,
+    remove,
+    purge,
+    clear,
+    toggleAutoRefresh,
+    fail,
+    succeed,
+  }
 }

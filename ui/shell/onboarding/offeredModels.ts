@@ -13,7 +13,11 @@ export interface OfferedModel extends ModelToInstall {
   fit?: ModelFitBadge
 }
 
-const offeredIds = new Set([...localModels.collections.flatMap(({ id, models }) => id === 'start-here' ? models : []), ...localModels.more.general, ...localModels.more.small])
+const offeredIds = new Set([
+  ...localModels.collections.flatMap(({ id, models }) => id === 'start-here' ? models : []),
+  ...localModels.more.general,
+  ...localModels.more.small,
+])
 
 /** In billions. Files say less: some keep much that hardly counts. */
 const parametersOf = ({ specs }: LocalModel): number => Number.parseFloat(specs.params ?? '0')

@@ -38,7 +38,10 @@ export function useFirstModel() {
   return {
     engine,
     /** The engine and its hardware. */
-    engineLabel: computed(() => engine.value && [engineLooks[engine.value.id].label, engine.value.id === 'mlx' ? 'Apple Silicon' : system.systemInfo?.gpuInfo.gpuName].filter(Boolean).join(' · ')),
+    engineLabel: computed(() =>
+      engine.value
+      && [engineLooks[engine.value.id].label, engine.value.id === 'mlx' ? 'Apple Silicon' : system.systemInfo?.gpuInfo.gpuName].filter(Boolean).join(' · '),
+    ),
     models,
     index,
     model,

@@ -60,8 +60,22 @@ export function appearanceCommands(): CommandPaletteCommand[] {
   const { setPreferredTheme, setPreferredMode, setVisibleAccent, setVisibleBase } = useAppearanceStore()
   const settings = useSettingsStore()
   return [
-    choiceCommand({ name: 'setTheme', icon: 'tabler:sun-moon', keywords: t(`${textsOfCommand('setTheme')}.keywords`).split(', '), options: APP_THEMES, preview: appTheme => ({ appTheme }), choose: setPreferredTheme }),
-    choiceCommand({ name: 'setMode', icon: 'tabler:layout', keywords: ['zen', 'focus', 'mode'], options: WORKSPACE_MODES, preview: mode => ({ mode }), choose: setPreferredMode }),
+    choiceCommand({
+      name: 'setTheme',
+      icon: 'tabler:sun-moon',
+      keywords: t(`${textsOfCommand('setTheme')}.keywords`).split(', '),
+      options: APP_THEMES,
+      preview: appTheme => ({ appTheme }),
+      choose: setPreferredTheme,
+    }),
+    choiceCommand({
+      name: 'setMode',
+      icon: 'tabler:layout',
+      keywords: ['zen', 'focus', 'mode'],
+      options: WORKSPACE_MODES,
+      preview: mode => ({ mode }),
+      choose: setPreferredMode,
+    }),
     choiceCommand({
       name: 'setSplitWidth',
       icon: 'tabler:arrow-autofit-width',

@@ -65,7 +65,14 @@ export function usePaletteCommands() {
 
   function ofRoom({ name, section = 'navigation', to, execute, choices, isDesktopOnly, ...command }: RoomCommand): CommandPaletteCommand[] {
     const path = typeof to === 'string' ? to : to?.path
-    const children = choices?.().map((choice): CommandPaletteCommand => ({ ...choice, id: `command-palette.${name}.${choice.id}`, description: '', icon: command.icon, section, keywords: [] }))
+    const children = choices?.().map((choice): CommandPaletteCommand => ({
+      ...choice,
+      id: `command-palette.${name}.${choice.id}`,
+      description: '',
+      icon: command.icon,
+      section,
+      keywords: [],
+    }))
     if ((isDesktopOnly && !isRunningAsApp) || (path && !hasPage(router, path)) || children?.length === 0)
       return []
     const text = textsOfCommand(name)

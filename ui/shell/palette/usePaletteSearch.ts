@@ -47,10 +47,11 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     const rows = (await searchConversationTexts(text, MOST)).unwrap(found => found, () => [])
     const commands = rows.map(({ id, title, archivedAt, lastActivityAt, createdAt }): CommandPaletteCommand => {
       const kind = t(archivedAt ? 'commandPalette.hits.archivedConversation' : 'commandPalette.hits.conversation')
+      const time = formatChatTimestamp({ date: parseDatabaseTimestamp(lastActivityAt ?? createdAt), locale: currentLanguage(), now: new Date() })
       return {
         id: `command-palette.conversation.${id}`,
         label: title,
-        description: `${kind} · ${formatChatTimestamp({ date: parseDatabaseTimestamp(lastActivityAt ?? createdAt), locale: currentLanguage(), now: new Date() })}`,
+        description: `${kind} · ${time}`,
         icon: archivedAt ? 'tabler:archive' : 'tabler:message-circle',
         section: 'conversations',
         keywords: [kind],
@@ -66,21 +67,23 @@ export function usePaletteSearch(query: Readonly<Ref<string>>, isOpen: Readonly<
     const rows = (await searchMessages(text, MOST)).unwrap(found => found, () => [])
     // Splits that follow each other have the same prompts, and nobody could tell their rows apart.
     const different = Map.groupBy(rows, ({ conversationId, role, snippet }) => [conversationId, role, snippet].join(' ')).values().map(([first]) => first!)
-    const commands = different.map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }): CommandPaletteCommand => ({
-      id: `command-palette.message.${messageId}`,
-      label: conversationTitle,
-      speaker: t(role === USER_ROLE ? 'you' : 'message.assistant'),
-      description: excerptOfMarkdown(snippet),
-      icon: conversationArchivedAt ? 'tabler:archive' : 'tabler:message',
-      section: 'messages',
-      keywords: [t(conversationArchivedAt ? 'commandPalette.hits.archivedMessage' : 'commandPalette.hits.message')],
-      foundFor: text,
-      isVisible: isPageFree,
-      execute() {
-        setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId, text })
-        return open(conversationId)
-      },
-    })).toArray()
+    const commands = different
+      .map(({ messageId, chatSplitId, conversationId, conversationTitle, conversationArchivedAt, role, snippet }): CommandPaletteCommand => ({
+        id: `command-palette.message.${messageId}`,
+        label: conversationTitle,
+        speaker: t(role === USER_ROLE ? 'you' : 'message.assistant'),
+        description: excerptOfMarkdown(snippet),
+        icon: conversationArchivedAt ? 'tabler:archive' : 'tabler:message',
+        section: 'messages',
+        keywords: [t(conversationArchivedAt ? 'commandPalette.hits.archivedMessage' : 'commandPalette.hits.message')],
+        foundFor: text,
+        isVisible: isPageFree,
+        execute() {
+          setChatNavigation({ chatMessageToScrollTo: messageId, chatSplitId, text })
+          return open(conversationId)
+        },
+      }))
+      .toArray()
     return { commands, areAll: rows.length < MOST }
   }
 

@@ -80,12 +80,23 @@ export function useProjectActions() {
     const { data: project, children } = node
     const isEmpty = !children.some(({ type }) => type === 'conversation')
     return [
-      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)) },
+      {
+        label: t('knowledgeStack.addTo.label'),
+        icon: 'tabler:stack-2',
+        visible: isRunningAsApp,
+        command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)),
+      },
       { label: text('importConversation.title'), icon: 'tabler:file-import', command: () => importConversationInto(project) },
       { label: text('promoteToRoot.title'), icon: 'tabler:corner-left-up', visible: Boolean(project.projectParentId), command: () => void moveToRoot(project) },
       { separator: true },
       { label: text('archiveAllConversations.title'), icon: 'tabler:archive', disabled: isEmpty, command: () => void archiveConversations(project) },
-      { label: text('deleteAllConversations.title'), icon: 'tabler:trash', color: 'error', disabled: isEmpty, command: () => void deleteConversations(project) },
+      {
+        label: text('deleteAllConversations.title'),
+        icon: 'tabler:trash',
+        color: 'error',
+        disabled: isEmpty,
+        command: () => void deleteConversations(project),
+      },
       { label: text('deleteProject'), icon: 'tabler:folder-x', color: 'error', command: () => void deleteProject(node) },
     ]
   }

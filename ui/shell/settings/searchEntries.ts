@@ -53,13 +53,27 @@ export const generalSearchEntries: (string | SettingsSearchEntry)[] = [
 ]
 
 export const appearanceSearchEntries: (string | SettingsSearchEntry)[] = [
-  appearance('color-preference', 'colorPreference', () => [...choices(APP_THEMES, 'studio3.settings.appearance.themes')(), t('commandPalette.commands.setTheme.keywords')]),
+  appearance(
+    'color-preference',
+    'colorPreference',
+    () => [...choices(APP_THEMES, 'studio3.settings.appearance.themes')(), t('commandPalette.commands.setTheme.keywords')],
+  ),
   appearance('workspace-mode', 'workspaceMode', choices(WORKSPACE_MODES, 'studio3.settings.appearance.modes')),
   appearance('font-style', 'fontStyle', choices(Object.keys(FONT_STYLES), 'studio3.settings.appearance.fontStyles')),
   'fontSize',
   appearance('code-theme', 'codeTheme', () => codeThemeList.map(({ label }) => label)),
-  { id: 'interface-mood', title: 'settings.interfaceMood', description: 'studio3.settings.search.entries.interfaceMood.description', words: choices(BASE_IDS, 'settings.interfaceMoodNames') },
-  { id: 'interface-accent', title: 'settings.accentColor', description: 'studio3.settings.search.entries.interfaceAccent.description', words: () => ACCENT_IDS.map(id => t(COLOR_NAMES[id])) },
+  {
+    id: 'interface-mood',
+    title: 'settings.interfaceMood',
+    description: 'studio3.settings.search.entries.interfaceMood.description',
+    words: choices(BASE_IDS, 'settings.interfaceMoodNames'),
+  },
+  {
+    id: 'interface-accent',
+    title: 'settings.accentColor',
+    description: 'studio3.settings.search.entries.interfaceAccent.description',
+    words: () => ACCENT_IDS.map(id => t(COLOR_NAMES[id])),
+  },
 ]
 
 export const dataSearchEntries: SettingsSearchEntry[] = [

@@ -6,7 +6,9 @@ import { additions } from '#ui/core/room.ts'
 
 const GROUPS: SettingsSection['group'][] = ['app', 'providersAndEngines', 'models', 'insights', 'integrations', 'data']
 
-const isOfThisBuild = ({ isDesktopOnly, isOffered }: Pick<SettingsSearchEntry, 'isDesktopOnly' | 'isOffered'>): boolean => (isRunningAsApp || !isDesktopOnly) && isOffered?.() !== false
+function isOfThisBuild({ isDesktopOnly, isOffered }: Pick<SettingsSearchEntry, 'isDesktopOnly' | 'isOffered'>): boolean {
+  return (isRunningAsApp || !isDesktopOnly) && isOffered?.() !== false
+}
 
 /** The sections that this build has, in the order of the navigation. */
 export function settingsSections(): SettingsSection[] {

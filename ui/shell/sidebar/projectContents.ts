@@ -2,9 +2,13 @@ import type { ConversationTreeNode } from '#ui/data/projects/projectTree.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 
-export const conversationsIn = (nodes: readonly ConversationTreeNode[]): string[] => nodes.flatMap(({ key, type, children }) => type === 'conversation' ? [key] : conversationsIn(children))
+export function conversationsIn(nodes: readonly ConversationTreeNode[]): string[] {
+  return nodes.flatMap(({ key, type, children }) => type === 'conversation' ? [key] : conversationsIn(children))
+}
 
-const countProjects = (nodes: readonly ConversationTreeNode[]): number => nodes.reduce((count, { type, children }) => type === 'project' ? count + 1 + countProjects(children) : count, 0)
+function countProjects(nodes: readonly ConversationTreeNode[]): number {
+  return nodes.reduce((count, { type, children }) => type === 'project' ? count + 1 + countProjects(children) : count, 0)
+}
 
 /** What is deleted with a project, for the question before. */
 export function describeContents(nodes: readonly ConversationTreeNode[]): string | undefined {

@@ -23,7 +23,11 @@ export const RECENT_GROUP = 'group:recent'
 export const ARCHIVE_GROUP = 'group:archive'
 const MAX_RECENT = 5
 
-function findConversations(ids: ReadonlySet<string>, nodes: readonly ConversationTreeNode[], found = new Map<string, ConversationNode>()): Map<string, ConversationNode> {
+function findConversations(
+  ids: ReadonlySet<string>,
+  nodes: readonly ConversationTreeNode[],
+  found = new Map<string, ConversationNode>(),
+): Map<string, ConversationNode> {
   for (const node of nodes) {
     if (found.size === ids.size)
       break

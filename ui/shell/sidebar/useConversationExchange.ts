@@ -84,10 +84,17 @@ export function useConversationExchange() {
       return tellError(copyText('errorMessage.moveGrown', { item, done }), 15_000)
     if (writersLeftBehind.length)
       return tellError(copyText('errorMessage.moveWritersStay', { item, done, names: formatList(writersLeftBehind) }), 15_000)
-    if (skipped.length)
-      toast.add({ severity: 'info', summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'), detail: copyText('existingCopiesInfo', { workspaces: formatList(skipped) }), life: 5000 })
-    else
+    if (skipped.length) {
+      toast.add({
+        severity: 'info',
+        summary: copyText(copied.length ? 'partialCopyWarningMessage.summary' : 'alreadyCopied'),
+        detail: copyText('existingCopiesInfo', { workspaces: formatList(skipped) }),
+        life: 5000,
+      })
+    }
+    else {
       tellCopied(kind, copied.length, leftBehind, kind === 'move' && await hasFiles([conversation.id]))
+    }
     if (kind === 'copy')
       return
     for (const { slug, newIds } of copies)

@@ -154,7 +154,12 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     const targets = isLive ? targetItems(projects.treeData, conversation) : []
     return [
       { label: action('rename'), icon: 'tabler:pencil', command: () => startRename(conversation) },
-      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isLive && isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addConversationToStack(conversation)) },
+      {
+        label: t('knowledgeStack.addTo.label'),
+        icon: 'tabler:stack-2',
+        visible: isLive && isRunningAsApp,
+        command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addConversationToStack(conversation)),
+      },
       { label: action('clone'), icon: 'tabler:copy', visible: isLive, command: () => void exchange.clone(conversation) },
       { label: action('moveToProject'), icon: 'tabler:folder-symlink', visible: targets.length > 0, items: targets },
       isBookmarked(conversation)
@@ -162,12 +167,32 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
         : { label: action('bookmark'), icon: 'tabler:bookmark', command: () => void setBookmarked(conversation, true) },
       { label: action(sidebar.isPinned(id) ? 'unpin' : 'pin'), icon: 'tabler:pin', visible: isLive, command: () => void sidebar.togglePinned(id) },
       { separator: true },
-      { label: action('convertToConversation'), icon: 'tabler:message-circle', visible: isLive && type === CONVERSATION_TEXT_TYPE_FORGE_CANVAS, command: () => void convert(conversation, null) },
-      { label: action('convertToForgeCanvas'), icon: 'tabler:writing', visible: isLive && !type && kindOfMnemonic('fc') !== undefined, command: () => void convert(conversation, CONVERSATION_TEXT_TYPE_FORGE_CANVAS) },
-      { label: action('stopStreaming'), icon: 'tabler:player-stop', visible: streamingSplitIds.length > 0, command: () => projects.forceStopConversationStreaming(id, streamingSplitIds) },
+      {
+        label: action('convertToConversation'),
+        icon: 'tabler:message-circle',
+        visible: isLive && type === CONVERSATION_TEXT_TYPE_FORGE_CANVAS,
+        command: () => void convert(conversation, null),
+      },
+      {
+        label: action('convertToForgeCanvas'),
+        icon: 'tabler:writing',
+        visible: isLive && !type && kindOfMnemonic('fc') !== undefined,
+        command: () => void convert(conversation, CONVERSATION_TEXT_TYPE_FORGE_CANVAS),
+      },
+      {
+        label: action('stopStreaming'),
+        icon: 'tabler:player-stop',
+        visible: streamingSplitIds.length > 0,
+        command: () => projects.forceStopConversationStreaming(id, streamingSplitIds),
+      },
       { label: action('exportJson'), icon: 'tabler:json', command: () => void exchange.exportAs(conversation, 'json') },
       { label: action('exportZip'), icon: 'tabler:zip', command: () => void exchange.exportAs(conversation, 'zip') },
-      { label: action('copyOrMoveToWorkspace'), icon: 'tabler:arrows-transfer-up-down', visible: isLive && workspaces.workspaces.length > 1, command: () => (exchange.leaving.value = conversation) },
+      {
+        label: action('copyOrMoveToWorkspace'),
+        icon: 'tabler:arrows-transfer-up-down',
+        visible: isLive && workspaces.workspaces.length > 1,
+        command: () => (exchange.leaving.value = conversation),
+      },
       isLive
         ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(projects.archiveConversationNodes(alike)) }
         : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(alike) },

@@ -30,7 +30,14 @@ export function useProjectForms() {
     end,
 
     open(key: string, project?: ConversationTextProjectRow): ProjectForm {
-      const stored = JSON.stringify([project?.modelInfo, project?.attachments, project?.rtdInfo, project?.toolsetsInfo, project?.liveContextsInfo, project?.extras])
+      const stored = JSON.stringify([
+        project?.modelInfo,
+        project?.attachments,
+        project?.rtdInfo,
+        project?.toolsetsInfo,
+        project?.liveContextsInfo,
+        project?.extras,
+      ])
       const waiting = forms.get(key)
       if (waiting?.stored === stored)
         return waiting

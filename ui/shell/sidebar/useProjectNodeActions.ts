@@ -76,16 +76,48 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
     const otherKinds = kinds.filter(({ id }) => id !== 'conversation' && id !== canvas?.id)
     const start = (kindId: string) => void startConversation(kindId, id)
     return [
-      { label: t('studio3.conversation.create.newConversation'), icon: 'tabler:message-circle-plus', disabled: isTooDeep, command: () => start('conversation') },
-      { label: t('knowledgeStack.addTo.label'), icon: 'tabler:stack-2', visible: isRunningAsApp, command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)) },
+      {
+        label: t('studio3.conversation.create.newConversation'),
+        icon: 'tabler:message-circle-plus',
+        disabled: isTooDeep,
+        command: () => start('conversation'),
+      },
+      {
+        label: t('knowledgeStack.addTo.label'),
+        icon: 'tabler:stack-2',
+        visible: isRunningAsApp,
+        command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addProjectToStack(project)),
+      },
       { label: action('importConversation'), icon: 'tabler:file-import', disabled: isTooDeep, command: () => importConversationInto(project) },
-      { label: t('studio3.conversation.create.newForgeCanvas'), icon: 'tabler:writing', visible: canvas !== undefined, disabled: isTooDeep, command: () => canvas && start(canvas.id) },
-      { label: t('studio3.conversation.create.otherKinds'), icon: 'tabler:plus', visible: otherKinds.length > 0, disabled: isTooDeep, items: otherKinds.map(({ id, icon, label }) => ({ label: t(label), icon, command: () => start(id) })) },
-      { label: action('newChildProject'), icon: 'tabler:folder-plus', disabled: depth >= DEPTH_WITH_CONTENTS, command: () => openShellProjectEditor({ originPath, projectParentId: id }) },
+      {
+        label: t('studio3.conversation.create.newForgeCanvas'),
+        icon: 'tabler:writing',
+        visible: canvas !== undefined,
+        disabled: isTooDeep,
+        command: () => canvas && start(canvas.id),
+      },
+      {
+        label: t('studio3.conversation.create.otherKinds'),
+        icon: 'tabler:plus',
+        visible: otherKinds.length > 0,
+        disabled: isTooDeep,
+        items: otherKinds.map(({ id, icon, label }) => ({ label: t(label), icon, command: () => start(id) })),
+      },
+      {
+        label: action('newChildProject'),
+        icon: 'tabler:folder-plus',
+        disabled: depth >= DEPTH_WITH_CONTENTS,
+        command: () => openShellProjectEditor({ originPath, projectParentId: id }),
+      },
       { label: action('editProject'), icon: 'tabler:pencil', command: () => openShellProjectEditor({ originPath, editProjectInFlight: project }) },
       projects.defaultProjectId === id
         ? { label: action('clearDefaultProject'), icon: 'tabler:star-off', command: () => void projects.clearDefaultProjectForNewConversations() }
-        : { label: action('setDefaultProject'), icon: 'tabler:star', disabled: isTooDeep, command: () => void projects.setDefaultProjectForNewConversations(id) },
+        : {
+            label: action('setDefaultProject'),
+            icon: 'tabler:star',
+            disabled: isTooDeep,
+            command: () => void projects.setDefaultProjectForNewConversations(id),
+          },
       { label: action('moveToRoot'), icon: 'tabler:corner-left-up', visible: Boolean(projectParentId), command: () => void moveToRoot(id) },
       { separator: true },
       { label: action('archiveDirectConversations'), icon: 'tabler:archive', command: () => void archive(projects.archiveAllConversationsUnderProject(id)) },

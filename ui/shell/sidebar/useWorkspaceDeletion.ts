@@ -26,8 +26,14 @@ export function useWorkspaceDeletion() {
     const deleted = await workspaces.deleteWorkspace(id, { localOnly })
     if (deleted?.isErr && deleted.error instanceof HalyxRevokeError)
       return confirmLocalRemoval(workspace)
-    if (!deleted?.isOk)
-      return tellError(deleted?.isErr && deleted.error.message ? t('labelled', { label: text('errorMessage.detail'), value: deleted.error.message }) : text('errorMessage.detail'), 8000)
+    if (!deleted?.isOk) {
+      return tellError(
+        deleted?.isErr && deleted.error.message
+          ? t('labelled', { label: text('errorMessage.detail'), value: deleted.error.message })
+          : text('errorMessage.detail'),
+        8000,
+      )
+    }
 
     const tell = wasActive ? deferToast : toast.add
     if (deleted.value.length > 0)

@@ -32,7 +32,12 @@ export function useWorkspaceSwitch() {
       }
     }
     catch (error) {
-      useAppToast().add({ severity: 'error', summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: name }), detail: (error as Error).message, life: 5000 })
+      useAppToast().add({
+        severity: 'error',
+        summary: t('workspaces.switchAction.errorMessage.detail', { workspaceName: name }),
+        detail: (error as Error).message,
+        life: 5000,
+      })
     }
     // The open workspace takes prompts again.
     isSwitchingWorkspace.value = false

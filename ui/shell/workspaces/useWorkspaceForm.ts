@@ -47,7 +47,9 @@ export function useWorkspaceForm(hide: () => void) {
 
   const problem = computed(() => workspaceNameProblem(name.value, store.workspaces, edited.value))
   /** An untouched form does not scold. */
-  const nameError = computed(() => problem.value && !isSubmitting.value && (isAttempted.value || name.value.trim()) ? t(problem.value.key, problem.value.values) : undefined)
+  const nameError = computed(() =>
+    problem.value && !isSubmitting.value && (isAttempted.value || name.value.trim()) ? t(problem.value.key, problem.value.values) : undefined,
+  )
 
   // A copy of encrypted rows could never be read in the new workspace.
   watch(hasPassphrase, () => hasPassphrase.value && (copied.value = []))
@@ -80,7 +82,9 @@ export function useWorkspaceForm(hide: () => void) {
   }
 
   async function chooseLocation(): Promise<void> {
-    const answer = await Result.from(() => requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: text('chooseLocation'), properties: ['openDirectory'] }))
+    const answer = await Result.from(() =>
+      requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: text('chooseLocation'), properties: ['openDirectory'] }),
+    )
     if (answer.isErr)
       locationError.value = text('chooserFailed')
     else if (!answer.value.canceled && answer.value.filePaths[0])

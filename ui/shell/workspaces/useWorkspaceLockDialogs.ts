@@ -106,10 +106,26 @@ export function useWorkspaceLockDialogs() {
 export function workspaceLockMenuItems({ isConfigured, isUnlocked, openDialog, lock, disableProtection }: WorkspaceLockDialogState): MenuItem[] {
   const isOpen = () => isConfigured.value && isUnlocked.value
   return [
-    { label: () => t('dotted', { label: text('enableProtection') }), icon: 'tabler:key', visible: () => !isConfigured.value, command: () => openDialog('setup') },
+    {
+      label: () => t('dotted', { label: text('enableProtection') }),
+      icon: 'tabler:key',
+      visible: () => !isConfigured.value,
+      command: () => openDialog('setup'),
+    },
     { label: () => text('lock'), icon: 'tabler:lock', visible: isOpen, command: () => void lock() },
-    { label: () => t('dotted', { label: text('unlock') }), icon: 'tabler:lock-open', visible: () => isConfigured.value && !isUnlocked.value, command: () => openDialog('unlock') },
+    {
+      label: () => t('dotted', { label: text('unlock') }),
+      icon: 'tabler:lock-open',
+      visible: () => isConfigured.value && !isUnlocked.value,
+      command: () => openDialog('unlock'),
+    },
     { label: () => t('dotted', { label: text('changePassphrase') }), icon: 'tabler:refresh', visible: isOpen, command: () => openDialog('rotate') },
-    { label: () => t('dotted', { label: text('disableProtection') }), icon: 'tabler:lock-open-off', color: 'error', visible: () => isConfigured.value, command: () => void disableProtection() },
+    {
+      label: () => t('dotted', { label: text('disableProtection') }),
+      icon: 'tabler:lock-open-off',
+      color: 'error',
+      visible: () => isConfigured.value,
+      command: () => void disableProtection(),
+    },
   ]
 }

@@ -25,17 +25,35 @@ export function useWorkspaceMenu() {
     { label: t('workspaces.switchWorkspace'), icon: 'tabler:status-change', disabled: isActive(workspace), command: () => void switchToWorkspace(workspace) },
     { separator: true },
     { label: t('dotted', { label: t('edit') }), icon: 'tabler:edit', command: () => showWorkspaceFormDialog(workspace) },
-    { label: t('workspaces.exportWorkspace.title'), icon: 'tabler:package-export', disabled: isActive(workspace) && lockStore.isWorkspaceLocked, command: () => void downloadWorkspace(workspace) },
+    {
+      label: t('workspaces.exportWorkspace.title'),
+      icon: 'tabler:package-export',
+      disabled: isActive(workspace) && lockStore.isWorkspaceLocked,
+      command: () => void downloadWorkspace(workspace),
+    },
     ...(isActive(workspace) ? [{ separator: true }, ...workspaceLockMenuItems(lock)] : []),
     ...(workspace.id === DEFAULT_VORN_WORKSPACE_ID
       ? []
-      : [{ separator: true }, { label: t('dotted', { label: t('workspaces.deleteWorkspace') }), icon: 'tabler:trash', color: 'error' as const, command: () => void confirmDeletion(workspace) }]),
+      : [
+          { separator: true },
+          {
+            label: t('dotted', { label: t('workspaces.deleteWorkspace') }),
+            icon: 'tabler:trash',
+            color: 'error' as const,
+            command: () => void confirmDeletion(workspace),
+          },
+        ]),
   ]
 
   /** Entries that add a workspace. */
   const newItems = (): MenuItem[] => [
     { label: t('dotted', { label: t('workspaces.workspaceForm.newTitle') }), icon: 'tabler:plus', command: () => showWorkspaceFormDialog() },
-    { label: t('dotted', { label: t('workspaces.importWorkspace.title') }), icon: 'tabler:package-import', disabled: lockStore.isWorkspaceLocked, command: () => void (isWorkspaceImportVisible.value = true) },
+    {
+      label: t('dotted', { label: t('workspaces.importWorkspace.title') }),
+      icon: 'tabler:package-import',
+      disabled: lockStore.isWorkspaceLocked,
+      command: () => void (isWorkspaceImportVisible.value = true),
+    },
   ]
 
   return { lock, isActive, open: switchToWorkspace, actionsOf, newItems }

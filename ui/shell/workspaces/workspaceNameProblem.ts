@@ -6,7 +6,11 @@ const RESERVED = 'default'
 interface NameProblem { key: string, values?: Record<string, unknown> }
 
 /** Why a workspace cannot have this name, as a message; nothing when it can. */
-export function workspaceNameProblem(name: string, workspaces: readonly Pick<WorkspaceRow, 'id' | 'name'>[], edited?: Pick<WorkspaceRow, 'id' | 'name'>): NameProblem | undefined {
+export function workspaceNameProblem(
+  name: string,
+  workspaces: readonly Pick<WorkspaceRow, 'id' | 'name'>[],
+  edited?: Pick<WorkspaceRow, 'id' | 'name'>,
+): NameProblem | undefined {
   const text = name.trim()
   const lower = text.toLowerCase()
   const problem = (key: string, values?: NameProblem['values']) => ({ key: `workspaces.workspaceForm.${key}`, values })

@@ -20,5 +20,10 @@ export async function downloadWorkspace(workspace: WorkspaceRow): Promise<void> 
   if (exported.error.name === 'AbortError')
     return
   logError('Failed to export a workspace', exported.error)
-  toast.add({ severity: 'error', summary: t('workspaces.exportWorkspace.errorMessage.detail', { workspaceName }), detail: translateDesktopError(exported.error.message), life: 15_000 })
+  toast.add({
+    severity: 'error',
+    summary: t('workspaces.exportWorkspace.errorMessage.detail', { workspaceName }),
+    detail: translateDesktopError(exported.error.message),
+    life: 15_000,
+  })
 }

@@ -63,7 +63,10 @@ export async function followConnectionLink(ci: string, { confirmAction }: Pick<R
   const texts = 'remoteToolsConnector.link.question'
   await confirmAction({
     header: t(`${texts}.title`),
-    message: formatSentences([t(`${texts}.detail`, { host: formatList(hosts) }), companion.host && companion.host !== link.host && t(`${texts}.replaces`, { saved: companion.host })]),
+    message: formatSentences([
+      t(`${texts}.detail`, { host: formatList(hosts) }),
+      companion.host && companion.host !== link.host && t(`${texts}.replaces`, { saved: companion.host }),
+    ]),
     acceptLabel: t('remoteToolsConnector.connect.title'),
     isAlwaysAsked: true,
     onConfirm: () => connectByLink(link),
@@ -81,9 +84,19 @@ async function connectByLink({ host, token, inferenceEndpoint }: LinkedConnectio
   const connected = await pellore.tryConnect({ host, token })
   await pellore.saveConnectionInfo({ host, token })
   if (connected.isErr) {
-    toast.add({ severity: 'error', summary: t('remoteToolsConnector.link.failed.summary'), detail: t('remoteToolsConnector.link.failed.detail', { origin: location.origin }), life: 8000 })
+    toast.add({
+      severity: 'error',
+      summary: t('remoteToolsConnector.link.failed.summary'),
+      detail: t('remoteToolsConnector.link.failed.detail', { origin: location.origin }),
+      life: 8000,
+    })
     return
   }
   const hasModels = inferenceEndpoint ? await autoAddPelloreHostAsVornRemoteProvider(inferenceEndpoint, token) : false
-  toast.add({ severity: 'success', summary: t('remoteToolsConnector.link.connected.summary'), detail: t(`remoteToolsConnector.link.connected.${hasModels ? 'toolsAndModels' : 'tools'}`), life: 8000 })
+  toast.add({
+    severity: 'success',
+    summary: t('remoteToolsConnector.link.connected.summary'),
+    detail: t(`remoteToolsConnector.link.connected.${hasModels ? 'toolsAndModels' : 'tools'}`),
+    life: 8000,
+  })
 }

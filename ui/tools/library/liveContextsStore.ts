@@ -34,10 +34,12 @@ export const useLiveContextsStore = defineStore('liveContextsStore', () => {
     cloneLiveContext: (id: string) => thenReload(cloneLiveContext(id)),
     importOOTBLiveContexts: () => thenReload(importOOTBLiveContexts()),
     deleteLiveContexts: (ids: string[]) => thenReload(deleteLiveContexts(ids)),
-    moveLiveContextToFolder: ({ liveContextId, folderId }: { liveContextId: string, folderId: string }) => thenReload(liveContextFolders.move([liveContextId], folderId)),
+    moveLiveContextToFolder: ({ liveContextId, folderId }: { liveContextId: string, folderId: string }) =>
+      thenReload(liveContextFolders.move([liveContextId], folderId)),
 
     saveLiveContextFolder: (folder: ToolboxFolderValues) => thenReload(liveContextFolders.save(folder), folderList),
-    updateLiveContextFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) => thenReload(liveContextFolders.update(id, folder), folderList),
+    updateLiveContextFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) =>
+      thenReload(liveContextFolders.update(id, folder), folderList),
     /** The folder's content moves to "Misc". */
     deleteLiveContextFolder: ({ folderId }: { folderId: string }) => thenReload(liveContextFolders.remove(folderId)),
   }

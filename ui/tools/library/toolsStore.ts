@@ -53,7 +53,8 @@ export const useToolsStore = defineStore('toolsStore', () => {
     updateToolset: (id: string, changes: Partial<NewToolset>) => thenReload(updateToolset(id, changes), toolsetList),
     importOOTBToolsets: () => thenReload(importOOTBToolsets(), toolsetList),
     deleteToolsetsByIds: (ids: string[]) => thenReload(deleteToolsets(ids), toolsetList),
-    moveToolsetToFolder: ({ toolsetId, folderId }: { toolsetId: string, folderId: string }) => thenReload(toolsetFolders.move([toolsetId], folderId), toolsetList),
+    moveToolsetToFolder: ({ toolsetId, folderId }: { toolsetId: string, folderId: string }) =>
+      thenReload(toolsetFolders.move([toolsetId], folderId), toolsetList),
     fetchToolsetByIdWithShebang,
     fetchToolsetByIdsWithToolsToToolSets,
     /** The name must be the same to the letter. */
@@ -66,7 +67,8 @@ export const useToolsStore = defineStore('toolsStore', () => {
     saveToolFolder: (folder: ToolboxFolderValues) => thenReload(toolFolders.save(folder), toolFolderList),
     saveToolsetFolder: (folder: ToolboxFolderValues) => thenReload(toolsetFolders.save(folder), toolsetFolderList),
     updateToolFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) => thenReload(toolFolders.update(id, folder), toolFolderList),
-    updateToolsetFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) => thenReload(toolsetFolders.update(id, folder), toolsetFolderList),
+    updateToolsetFolder: ({ id, folder }: { id: string, folder: Partial<ToolboxFolderValues> }) =>
+      thenReload(toolsetFolders.update(id, folder), toolsetFolderList),
     /** The folder's content moves to "Misc". */
     deleteToolFolder: ({ folderId }: { folderId: string }) => thenReload(toolFolders.remove(folderId), toolList),
     deleteToolsetFolder: ({ folderId }: { folderId: string }) => thenReload(toolsetFolders.remove(folderId), toolsetList),

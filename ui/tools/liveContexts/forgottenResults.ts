@@ -5,7 +5,9 @@ import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessages as messages, schemaShadowPersonaOutputs as outputs, schemaLiveContextResults as results } from '#ui/data/schema/schema.ts'
 
-const isNotNamedIn = (table: SQLiteTable, ids: SQLiteColumn) => sql`${results.id} NOT IN (SELECT value FROM ${table}, json_each(CASE WHEN json_valid(${ids}) THEN ${ids} END) WHERE value NOT NULL)`
+function isNotNamedIn(table: SQLiteTable, ids: SQLiteColumn) {
+  return sql`${results.id} NOT IN (SELECT value FROM ${table}, json_each(CASE WHEN json_valid(${ids}) THEN ${ids} END) WHERE value NOT NULL)`
+}
 
 /** Deletes what was fetched for trials that the end of the program cut off, and for replies that were written anew. */
 export async function deleteForgottenResults(): Promise<void> {

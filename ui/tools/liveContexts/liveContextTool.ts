@@ -40,8 +40,14 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
     return [name, required ? text : text.optional()]
   })
 
+  const description = [
+    `Fetch live context "${name}" and return processed data.`,
+    'Fill input args to replace placeholders found in URL, headers, body, and prompt.',
+    'Do not paste raw JSON to the user; integrate results into your next message.',
+    ...notes?.trim() ? [`Notes: ${notes.trim()}`] : [],
+  ].join(' ')
   return tool({
-    description: `Fetch live context "${name}" and return processed data. Fill input args to replace placeholders found in URL, headers, body, and prompt. Do not paste raw JSON to the user; integrate results into your next message.${notes?.trim() ? ` Notes: ${notes.trim()}` : ''}`,
+    description,
     inputSchema: z.object(Object.fromEntries(inputs)),
     async execute(values: Record<string, unknown>, { abortSignal: signal }) {
       signal?.throwIfAborted()
@@ -50,16 +56,30 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         const sent = prepareLiveContextRequest(request)
         const { origin, pathname } = new URL(sent.url)
         // The URL is logged without its query, which may hold a key.
-        void useNotificationLogger().exposeInfo({ message: t('liveContexts.executing'), metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname } })
+        void useNotificationLogger().exposeInfo({
+          message: t('liveContexts.executing'),
+          metadata: { toolName, liveContextId, method: sent.method, url: origin + pathname },
+        })
         const answer = await sendLiveContextRequest(sent, request)
         const data = cutAnswer(typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
-        const saved = await saveLiveContextResults([{ messageId, liveContextId, data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values) }, isSelected: false }])
+        const saved = await saveLiveContextResults([{
+          messageId,
+          liveContextId,
+          data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values) },
+          isSelected: false,
+        }])
         signal?.throwIfAborted()
         const persistedId = saved.isOk ? saved.value[0]?.id : undefined
         if (persistedId)
           report([persistedId])
         // The address without the values of variables, which may be keys.
-        return { status: 'success', liveContextId, request: { url: fillTextPlaceholders(payload.url, values), method: sent.method, headersUsed: Object.keys(sent.headers ?? {}) }, data, persistedId }
+        return {
+          status: 'success',
+          liveContextId,
+          request: { url: fillTextPlaceholders(payload.url, values), method: sent.method, headersUsed: Object.keys(sent.headers ?? {}) },
+          data,
+          persistedId,
+        }
       }
       catch (error) {
         signal?.throwIfAborted()

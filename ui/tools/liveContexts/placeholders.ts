@@ -10,7 +10,11 @@ function parseTextPlaceholders(text?: string | null): TextPlaceholder[] {
 }
 
 /** A placeholder without a value vanishes. `write` also gets the text before and after it. */
-export function fillTextPlaceholders(text: string, values: Record<string, unknown>, write: (value: string, before: string, after: string) => string = value => value): string {
+export function fillTextPlaceholders(
+  text: string,
+  values: Record<string, unknown>,
+  write: (value: string, before: string, after: string) => string = value => value,
+): string {
   return text.replace(PLACEHOLDER, (placeholder, name: string, _optional, _description, position: number) =>
     write(String(values[name] ?? ''), text.slice(0, position), text.slice(position + placeholder.length)))
 }
@@ -19,7 +23,10 @@ export const withoutPlaceholders = (text: string) => text.replace(PLACEHOLDER, '
 
 /** Each name once; it is required when one of its places requires it. */
 function uniquePlaceholders(found: TextPlaceholder[]): TextPlaceholder[] {
-  return [...Map.groupBy(found, ({ name }) => name).values()].map(([first, ...others]) => ({ ...first!, required: first!.required || others.some(({ required }) => required) }))
+  return [...Map.groupBy(found, ({ name }) => name).values()].map(([first, ...others]) => ({
+    ...first!,
+    required: first!.required || others.some(({ required }) => required),
+  }))
 }
 
 export function collectLiveContextPlaceholders({ payload, prompt }: Pick<LiveContextRow, 'payload' | 'prompt'>): TextPlaceholder[] {
@@ -27,7 +34,11 @@ export function collectLiveContextPlaceholders({ payload, prompt }: Pick<LiveCon
 }
 
 /** Whether a live context has values that a model must fill in: without them, the request would be about something else. */
-export const needsValues = (liveContext: Pick<LiveContextRow, 'payload' | 'prompt'>): boolean => collectLiveContextPlaceholders(liveContext).some(({ required }) => required)
+export function needsValues(liveContext: Pick<LiveContextRow, 'payload' | 'prompt'>): boolean {
+  return collectLiveContextPlaceholders(liveContext).some(({ required }) => required)
+}
 
 /** "pull" if the live context is set to it, or needs values. */
-export const modeOf = (liveContext: Pick<LiveContextRow, 'extras' | 'payload' | 'prompt'>): 'push' | 'pull' => liveContext.extras?.mode === 'pull' || needsValues(liveContext) ? 'pull' : 'push'
+export function modeOf(liveContext: Pick<LiveContextRow, 'extras' | 'payload' | 'prompt'>): 'push' | 'pull' {
+  return liveContext.extras?.mode === 'pull' || needsValues(liveContext) ? 'pull' : 'push'
+}

@@ -91,7 +91,9 @@ async function send({ url, method, headers, body }: SentRequest, signal?: AbortS
 }
 
 /** Whole numbers beyond what JavaScript can hold, as those of parcels and posts, stay whole as texts. */
-const keepDigits = (_: string, value: unknown, context?: { source?: string }) => typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(context?.source ?? '') ? context!.source : value
+function keepDigits(_: string, value: unknown, context?: { source?: string }) {
+  return typeof value === 'number' && !Number.isSafeInteger(value) && /^-?\d+$/.test(context?.source ?? '') ? context!.source : value
+}
 
 function readAnswer(text: string): unknown {
   try {
@@ -103,7 +105,10 @@ function readAnswer(text: string): unknown {
 }
 
 /** Sends what was prepared and answers what the processing function makes of it, else the answer itself. */
-export async function sendLiveContextRequest(request: SentRequest, { payload, values = {}, substitute = text => text, signal }: LiveContextRequest): Promise<unknown> {
+export async function sendLiveContextRequest(
+  request: SentRequest,
+  { payload, values = {}, substitute = text => text, signal }: LiveContextRequest,
+): Promise<unknown> {
   const text = await send(request, signal)
   const data = readAnswer(text)
   const processing = payload.processingFunction?.trim()

@@ -10,6 +10,9 @@ export function findMessageResults(ids: string[]): Promise<Result<MessageResult[
   return Result.from(async () => {
     const rows = (await findLiveContextResultsByIds(ids)).unwrap()
     const liveContexts = (await findLiveContextsByIds(rows.flatMap(({ liveContextId }) => liveContextId ?? []))).unwrap()
-    return ids.flatMap(id => rows.find(row => row.id === id) ?? []).map(result => ({ result, liveContext: liveContexts.find(({ id }) => id === result.liveContextId) }))
+    return ids.flatMap(id => rows.find(row => row.id === id) ?? []).map(result => ({
+      result,
+      liveContext: liveContexts.find(({ id }) => id === result.liveContextId),
+    }))
   })
 }

@@ -26,12 +26,17 @@ import { WRAPPING_PROPERTY, wrapToolInputSchema } from './wrapToolInputSchema.ts
 const PATIENCE_MS = 3000
 
 /** The servers of the chosen toolsets, as far as they can be started, and toolsets that have none. */
-async function findLinkedTools({ extraContext: { toolsContext, combinedEnvVars = [] } }: MiddlewareContext): Promise<{ linked: LinkedTool[], empty: ToolsetWithTools[] }> {
+async function findLinkedTools(
+  { extraContext: { toolsContext, combinedEnvVars = [] } }: MiddlewareContext,
+): Promise<{ linked: LinkedTool[], empty: ToolsetWithTools[] }> {
   const toolsets = (await fetchToolsetByIdsWithToolsToToolSets(toolsContext?.toolsetsInfo?.toolsetIds ?? [])).unwrap()
   const toolIds = toolsets.flatMap(({ toolsToToolsets }) => toolsToToolsets.map(({ toolId }) => toolId))
   const ownConfigs = (await fetchToolConfigs(toolIds)).unwrap()
   return {
-    linked: linkedTools(toolsets, ownConfigs).map(linked => ({ ...linked, serverConfig: withVariables(linked.serverConfig, text => substituteEnvVars(text, combinedEnvVars)) })),
+    linked: linkedTools(toolsets, ownConfigs).map(linked => ({
+      ...linked,
+      serverConfig: withVariables(linked.serverConfig, text => substituteEnvVars(text, combinedEnvVars)),
+    })),
     empty: toolsets.filter(({ toolsToToolsets }) => !toolsToToolsets.some(({ tool }) => tool)),
   }
 }
@@ -48,7 +53,10 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     const ready = linked.filter(({ missingKeys }) => missingKeys.length === 0)
     const failures: McpServerFailure[] = [
       ...empty.map(({ name }) => ({ toolId: name, message: t('toolbox.picker.emptyToolset') })),
-      ...linked.filter(({ missingKeys }) => missingKeys.length > 0).map(({ wireId, missingKeys }) => ({ toolId: wireId, message: t('toolbox.picker.missingValues', { names: formatList(missingKeys) }) })),
+      ...linked.filter(({ missingKeys }) => missingKeys.length > 0).map(({ wireId, missingKeys }) => ({
+        toolId: wireId,
+        message: t('toolbox.picker.missingValues', { names: formatList(missingKeys) }),
+      })),
     ]
     if (ready.length === 0) {
       tellMissingTools(linked, failures)
@@ -77,7 +85,11 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     })
     // Servers that have none of the allowed functions: an update may have renamed them.
     const emptied = offers.filter(({ source, functions }) => source.allowed.length > 0 && functions.length === 0)
-    tellMissingTools(linked, [...failures, ...listed.value.failures ?? [], ...emptied.map(({ wireId }) => ({ toolId: wireId, message: t('toolbox.picker.noFeatures') }))])
+    tellMissingTools(linked, [
+      ...failures,
+      ...listed.value.failures ?? [],
+      ...emptied.map(({ wireId }) => ({ toolId: wireId, message: t('toolbox.picker.noFeatures') })),
+    ])
 
     const featuresUsed: UsedTool[] = []
     context.report({ tools: { sessionId, featuresUsed } })

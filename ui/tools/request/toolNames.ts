@@ -9,7 +9,9 @@ const LONGEST_NAME = 64
 const LONGEST_READ = 1000
 
 /** Only what model vendors allow in the name of a tool. */
-export const sanitizeToolName = (name: string): string => name.slice(0, LONGEST_READ).normalize('NFKD').replace(/\p{M}/gu, '').replace(/[^\w-]+/g, '_').replace(/^_+|_+$/g, '').slice(0, LONGEST_NAME) || 'tool'
+export function sanitizeToolName(name: string): string {
+  return name.slice(0, LONGEST_READ).normalize('NFKD').replace(/\p{M}/gu, '').replace(/[^\w-]+/g, '_').replace(/^_+|_+$/g, '').slice(0, LONGEST_NAME) || 'tool'
+}
 
 /** Names functions for a model. Where two servers have one of the same name, the second says whose it is. */
 export function createToolNamer(taken: Iterable<string> = []) {
@@ -47,7 +49,13 @@ export function nameFunctions(offers: readonly ServerOffer[], taken: readonly st
     return functions.map((offered) => {
       const description = offered.description ?? offered.title ?? ''
       // The description names the owner, too: an owner in another script leaves nothing in the function's name.
-      return { wireId, source, offered, name: nameOf(offered.name, owner), description: shared.has(sanitizeToolName(offered.name)) ? `${description} (${owner})`.trim() : description }
+      return {
+        wireId,
+        source,
+        offered,
+        name: nameOf(offered.name, owner),
+        description: shared.has(sanitizeToolName(offered.name)) ? `${description} (${owner})`.trim() : description,
+      }
     })
   })
 }

@@ -11,7 +11,8 @@ export const WRAPPING_PROPERTY = 'input'
 const TAKEN_BY_CLAUDE = /^[\w.-]{1,64}$/
 
 function isRefused(schema: Record<string, unknown>, modelId: string): boolean {
-  return REFUSED_AT_TOP.some(key => key in schema) || (/claude/i.test(modelId) && Object.keys(schema.properties ?? {}).some(name => !TAKEN_BY_CLAUDE.test(name)))
+  return REFUSED_AT_TOP.some(key => key in schema)
+    || (/claude/i.test(modelId) && Object.keys(schema.properties ?? {}).some(name => !TAKEN_BY_CLAUDE.test(name)))
 }
 
 /** How a reference begins, unless it leads to a part that stays at the top. */

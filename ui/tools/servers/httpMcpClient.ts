@@ -93,7 +93,9 @@ async function openServer(connections: Map<string, Connection>, config: NamedSer
 }
 
 /** A server that does not answer stands in `failures`; the others work. */
-export async function listHttpMcpTools({ tools, sessionId = generateId(), signal, keepsOthers }: { tools: NamedServerConfig[], sessionId?: string, signal?: AbortSignal, keepsOthers?: boolean }): Promise<McpToolsListResult> {
+export async function listHttpMcpTools(
+  { tools, sessionId = generateId(), signal, keepsOthers }: { tools: NamedServerConfig[], sessionId?: string, signal?: AbortSignal, keepsOthers?: boolean },
+): Promise<McpToolsListResult> {
   const connections = sessions.get(sessionId) ?? new Map<string, Connection>()
   sessions.set(sessionId, connections)
   const failures: NonNullable<McpToolsListResult['failures']> = []
@@ -122,7 +124,10 @@ export async function useHttpMcpTool({ sessionId, toolId, functionName, toolArgs
   if (!connection)
     return { status: 404, error: 'HTTP MCP session not found' }
   try {
-    const result = await connection.client.request({ method: 'tools/call', params: { name: functionName, arguments: toolArgs } }, CallToolResultSchema, { signal, timeout: TOOL_TIMEOUT_MS })
+    const result = await connection.client.request({ method: 'tools/call', params: { name: functionName, arguments: toolArgs } }, CallToolResultSchema, {
+      signal,
+      timeout: TOOL_TIMEOUT_MS,
+    })
     return { status: 200, body: contentOf(result), isError: result.isError }
   }
   catch (error) {

@@ -48,11 +48,18 @@ export function currentCommandPaths() {
 /** How long the companion waits for a silent server. Then it lists the others alone. */
 const COMPANION_PATIENCE_MS = 60_000
 
-const limited = (signal?: AbortSignal, patience = COMPANION_PATIENCE_MS) => AbortSignal.any([AbortSignal.timeout(patience + DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
+function limited(signal?: AbortSignal, patience = COMPANION_PATIENCE_MS) {
+  return AbortSignal.any([AbortSignal.timeout(patience + DEFAULT_TIMEOUT_MS), ...signal ? [signal] : []])
+}
 
 type ListingOptions = Pick<McpListRequest, 'keepsOthers' | 'patience'>
 
-async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, options: ListingOptions = {}): Promise<McpToolsListResult> {
+async function listOnTheRoad(
+  serverConfigs: NamedServerConfig[],
+  sessionId: string | null | undefined,
+  signal?: AbortSignal,
+  options: ListingOptions = {},
+): Promise<McpToolsListResult> {
   const request = { serverConfigs, commandPaths: currentCommandPaths(), sessionId, ...options }
   if (isRunningAsApp)
     return requestStoppably('tools:listTools', request, 'tools:stopRequest', signal)
@@ -66,15 +73,21 @@ async function listOnTheRoad(serverConfigs: NamedServerConfig[], sessionId: stri
   const id = sessionId ?? generateId()
   endHttpMcpSession(id)
   lentSessions.add(id)
-  return askCompanion('mcp/tools/list', { query: { sessionId: id }, body: { serverConfigs, commandPaths: request.commandPaths, ...options }, signal: limited(signal, options.patience) })
+  return askCompanion('mcp/tools/list', {
+    query: { sessionId: id },
+    body: { serverConfigs, commandPaths: request.commandPaths, ...options },
+    signal: limited(signal, options.patience),
+  })
 }
 
 /** Sessions that the companion holds for this page. It does not notice when the page closes. */
 const lentSessions = new Set<string>()
 
 async function endLentSession(sessionId: string | null | undefined): Promise<void> {
-  if (sessionId && lentSessions.delete(sessionId) && companion.isConnected)
-    await askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs: [], commandPaths: [] }, keepalive: true }).catch(error => logError('Failed to end tool servers', error))
+  if (sessionId && lentSessions.delete(sessionId) && companion.isConnected) {
+    await askCompanion('mcp/tools/list', { query: { sessionId }, body: { serverConfigs: [], commandPaths: [] }, keepalive: true })
+      .catch(error => logError('Failed to end tool servers', error))
+  }
 }
 if (!isRunningAsApp)
   globalThis.addEventListener?.('pagehide', () => lentSessions.forEach(endLentSession))
@@ -96,7 +109,12 @@ function findObstacle(filled: NamedServerConfig): string | undefined {
  * Starts or finds the servers and answers for each what it offers or, in `failures`, why it offers nothing.
  * Those that are no longer listed are ended, unless it `keepsOthers`.
  */
-export function listMcpTools(configs: NamedServerConfig[], sessionId: string | null | undefined, signal?: AbortSignal, options?: ListingOptions): Promise<Result<McpToolsListResult>> {
+export function listMcpTools(
+  configs: NamedServerConfig[],
+  sessionId: string | null | undefined,
+  signal?: AbortSignal,
+  options?: ListingOptions,
+): Promise<Result<McpToolsListResult>> {
   return Result.from(async () => {
     if (configs.length === 0)
       throw new Error('No tools to prepare')
@@ -137,7 +155,11 @@ async function callOnTheRoad({ toolId, functionName, sessionId, args, toolConfig
  * Variables in the arguments are not filled in: a model writes what others tell it, even the name of a
  * variable with a key. If the session has ended, as after a long pause, it is listed again for one more try.
  */
-export async function useMcpTool(call: McpToolCall, signal?: AbortSignal, listAgain?: () => Promise<Result<McpToolsListResult>>): Promise<Result<McpToolUseResult>> {
+export async function useMcpTool(
+  call: McpToolCall,
+  signal?: AbortSignal,
+  listAgain?: () => Promise<Result<McpToolsListResult>>,
+): Promise<Result<McpToolUseResult>> {
   const answer = await Result.from(async () => {
     const answer = await callOnTheRoad({ ...call, args: call.args ?? {} }, signal)
     if ((answer.status ?? 200) !== 200)

@@ -130,14 +130,22 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
   }
 
   /** Offers a file that `importAndApplyPelloreInfo` reads. */
-  function exportPelloreInfo({ connectionInfo, toolCommandPaths }: { connectionInfo?: ConnectionInfo, toolCommandPaths?: ToolCommandPath[] }, fileName: string): void {
+  function exportPelloreInfo(
+    { connectionInfo, toolCommandPaths }: { connectionInfo?: ConnectionInfo, toolCommandPaths?: ToolCommandPath[] },
+    fileName: string,
+  ): void {
     downloadTextAsFile('json', JSON.stringify({ ...connectionInfo, toolCommandPaths }, null, 2), 'application/json', fileName)
   }
 
   /** Throws when it is no such file. What it says is neither stored nor connected yet, but for the paths. */
   async function importAndApplyPelloreInfo(file: File, ask: AskAboutVariables): Promise<void> {
     const info = connectionFile.parse(JSON.parse(await readFileAsText(file)))
-    const describeUse = (_: unknown, names: string[]) => t('environment.foreign.useByServer', { name: file.name, variables: formatList(names), target: info.host || companion.host || t('remoteToolsConnector.title') })
+    const describeUse = (_: unknown, names: string[]) =>
+      t('environment.foreign.useByServer', {
+        name: file.name,
+        variables: formatList(names),
+        target: info.host || companion.host || t('remoteToolsConnector.title'),
+      })
     const [admitted] = await admitItems([info], describeUse, ask)
     const { host, token, toolCommandPaths } = admitted!
     if (host && token)

@@ -10,7 +10,15 @@ export const isHttpTool = (config?: McpServerConfig | null): boolean => config?.
 /** Web pages show a token with the word "Bearer" before it, which is sent in any case. */
 const withPlainToken = (auth: McpServerAuth): McpServerAuth => auth.token ? { ...auth, token: String(auth.token).trim().replace(/^Bearer\s+/i, '') } : auth
 
-export const buildHttpServerConfig = ({ toolId, config: { url, headers, auth } }: ToolServer): NamedServerConfig => ({ toolId, transport: 'http', url, headers, auth: auth && withPlainToken(auth) })
+export function buildHttpServerConfig({ toolId, config: { url, headers, auth } }: ToolServer): NamedServerConfig {
+  return {
+    toolId,
+    transport: 'http',
+    url,
+    headers,
+    auth: auth && withPlainToken(auth),
+  }
+}
 
 /** The name of the placeholder, if the whole argument is one, such as "{name}". What begins with `{"` is JSON. */
 export const parseToolArgPlaceholder = (argument: string): string | undefined => /^\{((?!\s*")[^{}]+)\}$/.exec(argument)?.[1]?.trim() || undefined
@@ -19,7 +27,11 @@ export const parseToolArgPlaceholder = (argument: string): string | undefined =>
 const isPlaceholder = (argument: string) => /^\{(?!\s*")/.test(argument) && argument.endsWith('}') && !/^\{VORN_\w+\}$/.test(argument)
 
 /** Puts the user's values into a command's arguments. Arguments without a value are left out and reported. */
-export function combineToolArgs(values: Record<string, string> | null | undefined, args: readonly string[] | null | undefined, customArgs: string | null | undefined): { combinedArgs: string[], missingKeys: string[] } {
+export function combineToolArgs(
+  values: Record<string, string> | null | undefined,
+  args: readonly string[] | null | undefined,
+  customArgs: string | null | undefined,
+): { combinedArgs: string[], missingKeys: string[] } {
   const missingKeys: string[] = []
   const filled = (args ?? []).flatMap((argument) => {
     if (!isPlaceholder(argument))

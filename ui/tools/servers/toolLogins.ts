@@ -66,7 +66,9 @@ function begin(channel: 'tools:authorizeTool' | 'tools:oauth:reopen', config: Na
   })
 }
 
-export const authorizeMcpTool = (config: NamedServerConfig) => begin('tools:authorizeTool', config, 'OAuth is not supported in browser. Add Authorization: Bearer token in tool config.')
+export function authorizeMcpTool(config: NamedServerConfig) {
+  return begin('tools:authorizeTool', config, 'OAuth is not supported in browser. Add Authorization: Bearer token in tool config.')
+}
 export const oauthReopen = (config: NamedServerConfig) => begin('tools:oauth:reopen', config)
 
 export function oauthFinish(config: NamedServerConfig, code: string): Promise<Result<{ status: number, message: string, state: OAuthState }>> {
@@ -158,7 +160,9 @@ export function oauthCheck(config: NamedServerConfig): Promise<Result<OAuthCheck
 
 /** The user's browser comes back to the desktop process, which has no texts of its own. */
 export function tellLoginTexts(): void {
-  watchEffect(() => requireDesktopApi().send('tools:setLoginTexts', Object.fromEntries(LOGIN_TEXTS.map(name => [name, t(`toolbox.auth.page.${name}`)])) as LoginTexts))
+  watchEffect(() =>
+    requireDesktopApi().send('tools:setLoginTexts', Object.fromEntries(LOGIN_TEXTS.map(name => [name, t(`toolbox.auth.page.${name}`)])) as LoginTexts),
+  )
 }
 
 /** A user who takes long in the browser, or looks back in between, may still finish a login that counts as "incomplete" by then. */

@@ -88,4 +88,6 @@ export function useToolboxSections(): Record<ToolboxSection, SectionLibrary> {
   }
 }
 
-export const tagsOf = (extras: Record<string, unknown> | null): string[] => Array.isArray(extras?.tags) ? extras.tags.filter(tag => typeof tag === 'string') : []
+export function tagsOf(extras: Record<string, unknown> | null): string[] {
+  return Array.isArray(extras?.tags) ? extras.tags.filter(tag => typeof tag === 'string') : []
+}

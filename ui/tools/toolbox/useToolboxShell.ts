@@ -69,10 +69,14 @@ export function useToolboxShell() {
         return true
       }, error => fail(text('folderNotSaved'), error))
     },
-    deleteFolder: async (section: ToolboxSection, { id }: ToolboxFolderRow) => (await sections[section].deleteFolder(id)).unwrap(() => succeed(text('folderDeleted')), error => fail(text('folderNotDeleted'), error)),
+    deleteFolder: async (section: ToolboxSection, { id }: ToolboxFolderRow) =>
+      (await sections[section].deleteFolder(id)).unwrap(() => succeed(text('folderDeleted')), error => fail(text('folderNotDeleted'), error)),
     async deleteItems(section: ToolboxSection, ids: string[]): Promise<boolean> {
       const item = wordInText(section, ids.length)
-      return (await sections[section].deleteItems(ids)).unwrap(() => succeed(text('deleted', { item, count: ids.length }, ids.length)), error => fail(text('notDeleted', { item }), error))
+      return (await sections[section].deleteItems(ids)).unwrap(
+        () => succeed(text('deleted', { item, count: ids.length }, ids.length)),
+        error => fail(text('notDeleted', { item }), error),
+      )
     },
     async moveItems(section: ToolboxSection, ids: string[], folderId: string): Promise<boolean> {
       const failed = (await Promise.all(ids.map(id => sections[section].moveItem(id, folderId)))).find(result => result.isErr)

@@ -27,12 +27,35 @@ export interface SearchField {
 }
 
 const apiKey = (placeholder: string): SearchField => ({ key: 'apiKey', kind: 'secret', label: 'apiKey', placeholder, isCredential: true, isRequired: true })
-const maxResults = (key = 'maxResults', max = RTD_RESULTS_MAX): SearchField => ({ key, kind: 'number', label: 'rtd.settings.maxResult.title', isAdvanced: true, min: RTD_RESULTS_MIN, max, byDefault: 10 })
+function maxResults(key = 'maxResults', max = RTD_RESULTS_MAX): SearchField {
+  return {
+    key,
+    kind: 'number',
+    label: 'rtd.settings.maxResult.title',
+    isAdvanced: true,
+    min: RTD_RESULTS_MIN,
+    max,
+    byDefault: 10,
+  }
+}
 function choice(key: string, texts: string, values: string[], field: Partial<SearchField> = {}): SearchField {
-  return { key, kind: 'choice', label: `${texts}.title`, placeholder: `${texts}.placeholder`, choices: Object.fromEntries(values.map(value => [value, `${texts}.${value}`])), ...field }
+  return {
+    key,
+    kind: 'choice',
+    label: `${texts}.title`,
+    placeholder: `${texts}.placeholder`,
+    choices: Object.fromEntries(values.map(value => [value, `${texts}.${value}`])),
+    ...field,
+  }
 }
 
-const customSearchQuery: SearchField = { key: 'customSearchQuery', kind: 'text', label: 'rtd.settings.customSearchQuery.title', description: 'rtd.settings.customSearchQuery.placeholder', isAdvanced: true }
+const customSearchQuery: SearchField = {
+  key: 'customSearchQuery',
+  kind: 'text',
+  label: 'rtd.settings.customSearchQuery.title',
+  description: 'rtd.settings.customSearchQuery.placeholder',
+  isAdvanced: true,
+}
 
 const fieldsOf: Record<string, SearchField[]> = {
   'tavily': [
@@ -62,14 +85,40 @@ const fieldsOf: Record<string, SearchField[]> = {
     maxResults(),
   ],
   'searXng': [
-    { key: 'endpoint', kind: 'text', label: 'rtd.searXng.endpoint.title', example: 'https://search.example.com', description: 'rtd.searXng.notice', documentation: 'features/real-time-data#searxng', isCredential: true, isRequired: true },
+    {
+      key: 'endpoint',
+      kind: 'text',
+      label: 'rtd.searXng.endpoint.title',
+      example: 'https://search.example.com',
+      description: 'rtd.searXng.notice',
+      documentation: 'features/real-time-data#searxng',
+      isCredential: true,
+      isRequired: true,
+    },
     { key: 'engines', kind: 'text', label: 'rtd.searXng.engines.title', placeholder: 'rtd.searXng.engines.placeholder', isCredential: true, isAdvanced: true },
-    { key: 'extraParams', kind: 'text', label: 'rtd.searXng.extraParams.title', placeholder: 'rtd.searXng.extraParams.placeholder', isCredential: true, isAdvanced: true },
+    {
+      key: 'extraParams',
+      kind: 'text',
+      label: 'rtd.searXng.extraParams.title',
+      placeholder: 'rtd.searXng.extraParams.placeholder',
+      isCredential: true,
+      isAdvanced: true,
+    },
     maxResults(),
   ],
   'jina': [
     maxResults(),
-    { key: 'tokenBudget', kind: 'number', label: 'jinaAPI.tokenBudget.title', placeholder: 'jinaAPI.tokenBudget.placeholder', description: 'jinaAPI.tokenBudget.description', isAdvanced: true, min: 1000, max: 10_000_000, step: 10_000 },
+    {
+      key: 'tokenBudget',
+      kind: 'number',
+      label: 'jinaAPI.tokenBudget.title',
+      placeholder: 'jinaAPI.tokenBudget.placeholder',
+      description: 'jinaAPI.tokenBudget.description',
+      isAdvanced: true,
+      min: 1000,
+      max: 10_000_000,
+      step: 10_000,
+    },
   ],
 }
 
@@ -78,8 +127,20 @@ export function searchFields(providerId: string): SearchField[] {
   const provider = RTD_SEARCH_PROVIDERS.find(({ id }) => id === providerId)
   const isPage = provider?.type === 'pellore'
   const options: Record<string, SearchField> = {
-    limitByDomain: { key: 'limitByDomain', kind: 'text', label: 'rtd.settings.limitByDomain.title', placeholder: `rtd.settings.limitByDomain.${isPage ? 'placeholder' : 'commaDelimitedPlaceholder'}`, isAdvanced: true },
-    extraOperators: { key: 'extraOperators', kind: 'text', label: 'rtd.settings.extraOperators.title', example: provider?.extraOperatorsPlaceholder, isAdvanced: true },
+    limitByDomain: {
+      key: 'limitByDomain',
+      kind: 'text',
+      label: 'rtd.settings.limitByDomain.title',
+      placeholder: `rtd.settings.limitByDomain.${isPage ? 'placeholder' : 'commaDelimitedPlaceholder'}`,
+      isAdvanced: true,
+    },
+    extraOperators: {
+      key: 'extraOperators',
+      kind: 'text',
+      label: 'rtd.settings.extraOperators.title',
+      example: provider?.extraOperatorsPlaceholder,
+      isAdvanced: true,
+    },
     dateRange: { key: 'dateRange', kind: 'period', label: 'rtd.settings.dateRange.title', isAdvanced: true },
   }
   return [...fieldsOf[providerId] ?? [maxResults()], ...(provider?.supportedAdvancedOptions ?? []).map(option => options[option]!), customSearchQuery]

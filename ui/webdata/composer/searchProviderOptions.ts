@@ -23,10 +23,14 @@ export function useRTDProviderOptions() {
       ({ value: valueOf(id, source ?? type), id, provider, source: source ?? type, label: t(label), icon: resolveIcon(icon) })
     const usable = usableSearchProviders()
     return [
-      { title: team.team?.isAdmin ? t('rtd.groups.organization') : t('rtd.groups.team'), options: usable.filter(({ id }) => managedIds.value.includes(id)).map(toOption('managed')) },
+      {
+        title: team.team?.isAdmin ? t('rtd.groups.organization') : t('rtd.groups.team'),
+        options: usable.filter(({ id }) => managedIds.value.includes(id)).map(toOption('managed')),
+      },
       { title: t('rtd.groups.api'), options: usable.filter(({ type }) => type === 'api').map(toOption()) },
       { title: t('rtd.groups.pages'), options: usable.filter(({ type }) => type === 'pellore').map(toOption()) },
-    ].filter(({ options }) => options.length > 0)
+    ]
+      .filter(({ options }) => options.length > 0)
   })
   const options = computed(() => groups.value.flatMap(group => group.options))
 

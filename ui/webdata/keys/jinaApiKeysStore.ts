@@ -57,7 +57,12 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
   }
 
   /** Reads pages side by side, and tells why Jina could not read the others. With a budget, only their text is fetched. */
-  function fetchWebpages(addresses: string[], key = getValidKey(), signal?: AbortSignal, tokenBudget?: number): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[], failures: ServiceError[] }>> {
+  function fetchWebpages(
+    addresses: string[],
+    key = getValidKey(),
+    signal?: AbortSignal,
+    tokenBudget?: number,
+  ): Promise<Result<{ status: 200, webpageResponses: WebContentResponse[], failures: ServiceError[] }>> {
     return Result.from(async () => {
       if (!key)
         throw new Error('noApiKey')
@@ -91,7 +96,8 @@ export const useJinaApiKeysStore = defineStore('jinaApiKeys', () => {
     fetchWebpages,
     addKey: (key: JinaApiKey) => change(keys => [...keys.filter(({ value }) => value !== key.value), key]),
     removeKey: ({ value }: Pick<JinaApiKey, 'value'>) => change(keys => keys.filter(key => key.value !== value)),
-    updateKeyStatus: ({ value }: Pick<JinaApiKey, 'value'>, isValid: boolean) => change(keys => keys.map(key => key.value === value ? { ...key, isValid } : key)),
+    updateKeyStatus: ({ value }: Pick<JinaApiKey, 'value'>, isValid: boolean) =>
+      change(keys => keys.map(key => key.value === value ? { ...key, isValid } : key)),
     /** Whether Jina takes a key. Fails when it did not say so, as without a network. */
     async verifyKey(key: string): Promise<boolean> {
       const read = await fetchWebpages([PAGE_TO_TRY_KEYS], key)

@@ -52,7 +52,9 @@ const isRefusal = (error: unknown) => (error as { statusCode?: number }).statusC
 /** Asks for a query together with what to look for and how much of it. */
 export function generateStructuredQuery(request: StructuredSynthesisRequest): Promise<Result<StructuredQueryResult>> {
   const { originalQuery, synthesizeType, synthesizePrompt, modelInfo, signal = new AbortController().signal, conversationId, chatSplitId } = request
-  const isOpenRouter = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).provider?.metadata.providerId === 'openRouter'
+  const isOpenRouter
+    = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).provider?.metadata.providerId
+      === 'openRouter'
   const key = `${modelInfo.providerId}:${modelInfo.id}`
   return Result.from(async () => {
     // OpenRouter's own names stand for whatever model it picks.
@@ -85,7 +87,10 @@ export function generateStructuredQuery(request: StructuredSynthesisRequest): Pr
     try {
       const { output, usage: counted, response } = await (refusing.has(key) ? ask('text') : ask('json').catch(askWithoutForm))
       const usage = normalizeTokenUsage(counted)
-      saveRunUsage({ call, signal, modelInfo, usageSource: { conversationId, chatSplitId }, replyParts: createReplyParts([]), report: () => {} }, { usage, timing: clock.read(usage?.completionTokens), modelIdInResponse: response.modelId })
+      saveRunUsage(
+        { call, signal, modelInfo, usageSource: { conversationId, chatSplitId }, replyParts: createReplyParts([]), report: () => {} },
+        { usage, timing: clock.read(usage?.completionTokens), modelIdInResponse: response.modelId },
+      )
       return output
     }
     catch (error) {

@@ -21,9 +21,14 @@ export interface SynthesisRequest {
 }
 
 /** The conversation before the prompt as plain texts, then the question about it. What earlier searches found stays out: the replies say what counted. */
-export async function synthesisHistory({ lineageMessageNodes, combinedEnvVars, signal }: Pick<SynthesisRequest, 'lineageMessageNodes' | 'combinedEnvVars' | 'signal'>, question: string): Promise<ModelMessage[]> {
+export async function synthesisHistory(
+  { lineageMessageNodes, combinedEnvVars, signal }: Pick<SynthesisRequest, 'lineageMessageNodes' | 'combinedEnvVars' | 'signal'>,
+  question: string,
+): Promise<ModelMessage[]> {
   const earlier = lineageMessageNodes.slice(0, -1).map(node => ({ ...node, rtdId: null, knowledgeStackChunksId: null, attachments: [] }))
-  const texts = earlier.length > 0 ? toPlainChatMessages((await contextShieldScopedMessages({ lineageMessageNodes: earlier, combinedEnvVars, signal })).messages) : []
+  const texts = earlier.length > 0
+    ? toPlainChatMessages((await contextShieldScopedMessages({ lineageMessageNodes: earlier, combinedEnvVars, signal })).messages)
+    : []
   const messages: typeof texts = []
   for (const text of texts) {
     const previous = messages.at(-1)

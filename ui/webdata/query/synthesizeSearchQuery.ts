@@ -9,7 +9,9 @@ interface SearchQueryRequest extends Omit<StructuredSynthesisRequest, 'synthesiz
 }
 
 /** The query for a search in knowledge stacks. Whatever fails, the search goes on: at worst with the user's own words. */
-export async function synthesizeSearchQuery({ onWaitingMessageUpdate, ...asked }: SearchQueryRequest): Promise<{ searchQuery: string, structuredQueryResult?: StructuredQueryResult }> {
+export async function synthesizeSearchQuery(
+  { onWaitingMessageUpdate, ...asked }: SearchQueryRequest,
+): Promise<{ searchQuery: string, structuredQueryResult?: StructuredQueryResult }> {
   onWaitingMessageUpdate?.('waitingMessage.synthesizingQuery')
   const request = { ...asked, synthesizePrompt: await buildKnowledgeQueryPrompt() }
   // The client library is large, and few prompts need it here.

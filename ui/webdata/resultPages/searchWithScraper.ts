@@ -43,11 +43,14 @@ function parsed(engine: string, found: FoundPage[] | undefined): FoundPage[] {
   return found
 }
 
-const google: Scraper = async ({ query, info, num, start = 0 }, ...how) => parsed('Google', readGoogleResults(await loadPage('googleSearch', { q: makeSearchQuery(query, info, true), num, start }, ...how)))
+const google: Scraper = async ({ query, info, num, start = 0 }, ...how) =>
+  parsed('Google', readGoogleResults(await loadPage('googleSearch', { q: makeSearchQuery(query, info, true), num, start }, ...how)))
 
-const brave: Scraper = async ({ query, info, num }, ...how) => parsed('Brave', readBraveResults(await loadPage('braveSearch', { q: makeSearchQuery(query, info, false), num }, ...how)))
+const brave: Scraper = async ({ query, info, num }, ...how) =>
+  parsed('Brave', readBraveResults(await loadPage('braveSearch', { q: makeSearchQuery(query, info, false), num }, ...how)))
 
-const ecosia: Scraper = async ({ query, info, num }, ...how) => parsed('Ecosia', readEcosiaResults(await loadPage('ecosiaSearch', { q: makeSearchQuery(query, info, true), num }, ...how)))
+const ecosia: Scraper = async ({ query, info, num }, ...how) =>
+  parsed('Ecosia', readEcosiaResults(await loadPage('ecosiaSearch', { q: makeSearchQuery(query, info, true), num }, ...how)))
 
 const auto: Scraper = (search, fetchPage, signal) => google(search, fetchPage, signal).catch((error: Error) => {
   signal?.throwIfAborted()

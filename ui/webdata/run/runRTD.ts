@@ -40,7 +40,9 @@ export interface RTDRunResult {
 const MAX_QUERY_LENGTH = 400
 
 /** The query that is searched. A failure to write one is no reason not to search. */
-async function findQuery({ query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun): Promise<string> {
+async function findQuery(
+  { query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun,
+): Promise<string> {
   const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
   // The user's own query may end with what to leave out: it is not cut.
   if (requestedQuery && !didSanitizeRequestedQuery)
@@ -55,7 +57,10 @@ async function findQuery({ query, rtdInfo, additionalCustomQuery, conversationId
 }
 
 /** Stores a search and notes its id in the prompt that it was for. The reply gets the id from its own run. */
-async function persistRTD({ lineageMessageNodes, chatSplitId, rtdInfo }: RTDRun, found: { synthesizedQuery: string, sources?: RTDSource[], extras?: Record<string, unknown> }): Promise<string | undefined> {
+async function persistRTD(
+  { lineageMessageNodes, chatSplitId, rtdInfo }: RTDRun,
+  found: { synthesizedQuery: string, sources?: RTDSource[], extras?: Record<string, unknown> },
+): Promise<string | undefined> {
   const saved = await saveConversationTextMessageRTD([{ ...found, provider: rtdInfo.provider! }])
   const rtdId = saved.isOk ? saved.value[0]?.id : undefined
   if (!rtdId) {

@@ -38,7 +38,8 @@ export function createRTDSearchTool({ onStart, onEnd, onResult, ...context }: Se
         synthesizedQuery,
         totalResults: sources.length,
         // By their order alone, the model would cite them as [1], [2] and so on.
-        ...numbers.some((number, index) => number !== index + 1) && { citations: `Cite these results as ${numbers.map(number => `[${number}]`).join(', ')}, in their order.` },
+        ...numbers.some((number, index) => number !== index + 1)
+        && { citations: `Cite these results as ${numbers.map(number => `[${number}]`).join(', ')}, in their order.` },
         results: sources.map(({ title, url, domain, snippet }) => ({ title, url, domain, snippet })),
       }
     },

@@ -20,7 +20,9 @@ const settingsOf: Record<string, Partial<Record<keyof Credentials, string>>> = {
 export async function loadCredentials(providerId: string): Promise<Credentials> {
   if (providerId === 'searXng')
     return (await fetchSettingAsJson(SETTINGS_KEYS.SEARXNG_INFO)).unwrap() as Credentials | null ?? {}
-  const stored = await Promise.all(Object.entries(settingsOf[providerId] ?? {}).map(async ([name, key]) => [name, (await fetchSettingValueByKey(key)).unwrap() ?? '']))
+  const stored = await Promise.all(
+    Object.entries(settingsOf[providerId] ?? {}).map(async ([name, key]) => [name, (await fetchSettingValueByKey(key)).unwrap() ?? '']),
+  )
   return Object.fromEntries(stored)
 }
 

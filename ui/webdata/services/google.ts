@@ -16,7 +16,11 @@ export const searchGoogle: SearchService = async (query, { maxResults }, signal)
   const found = await collectPagedResults(Math.ceil(count / PAGE_SIZE), async (page) => {
     const start = page * PAGE_SIZE
     const params = new URLSearchParams({ q: query, key: apiKey, cx: cseId, num: String(Math.min(PAGE_SIZE, count - start)), start: String(start + 1) })
-    const { items } = await requestJson<{ items?: unknown }>({ service: 'Google CSE', address: `${addressOf('googleSearchApi')}/customsearch/v1?${params}`, signal })
+    const { items } = await requestJson<{ items?: unknown }>({
+      service: 'Google CSE',
+      address: `${addressOf('googleSearchApi')}/customsearch/v1?${params}`,
+      signal,
+    })
     return listOf(items).map(({ title, link, snippet }) => ({ title, url: link, snippet, domain: URL.parse(String(link))?.hostname }))
   })
   return normaliseRTDResults(found, count)

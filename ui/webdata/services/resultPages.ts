@@ -12,5 +12,8 @@ export const searchResultPages: SearchService = async (query, info, signal) => {
   if (engine !== 'google')
     return normaliseRTDResults(await searchWithScraper(engine, { query, info, num: count }, signal), count)
   const num = Math.min(PAGE_SIZE, count)
-  return normaliseRTDResults(await collectPagedResults(Math.ceil(count / num), page => searchWithScraper(engine, { query, info, num, start: page * num }, signal)), count)
+  return normaliseRTDResults(
+    await collectPagedResults(Math.ceil(count / num), page => searchWithScraper(engine, { query, info, num, start: page * num }, signal)),
+    count,
+  )
 }

@@ -25,12 +25,20 @@ export const searchSearXng: SearchService = async (query, { searXngParams = {}, 
     const { results, unresponsive_engines: silent } = await requestJson<{ results?: unknown, unresponsive_engines?: unknown }>({
       service: 'SearXNG',
       address: `${endpoint}/search`,
-      body: new URLSearchParams({ q: query, format: 'json', ...engines && { engines }, ...Object.fromEntries(texts), pageno: String(page + 1), results: String(PAGE_SIZE) }),
+      body: new URLSearchParams({
+        q: query,
+        format: 'json',
+        ...engines && { engines },
+        ...Object.fromEntries(texts),
+        pageno: String(page + 1),
+        results: String(PAGE_SIZE),
+      }),
       signal,
-    }).catch((error: Error & { status?: number }) => {
-      // Without further settings, SearXNG answers only browsers.
-      throw error.status === 403 ? new Error(t('rtd.errors.searXngRefused'), { cause: error }) : error
     })
+      .catch((error: Error & { status?: number }) => {
+        // Without further settings, SearXNG answers only browsers.
+        throw error.status === 403 ? new Error(t('rtd.errors.searXngRefused'), { cause: error }) : error
+      })
     listOf(silent).forEach(engine => silentEngines.add(Object.values(engine).join(': ')))
     return listOf(results).map(({ title, url, content }) => ({ title, url, snippet: content }))
   })

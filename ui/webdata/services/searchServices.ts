@@ -23,13 +23,20 @@ const services: Record<string, () => Promise<SearchService>> = {
 /** These services refuse requests from a page. */
 const NEED_DESKTOP = ['brave', 'ollama']
 
-export const isOfThisBuild = (provider: string | null | undefined): boolean => isRunningAsApp || (provider === 'pellore' ? companion.isConnected : !NEED_DESKTOP.includes(provider ?? ''))
+export function isOfThisBuild(provider: string | null | undefined): boolean {
+  return isRunningAsApp || (provider === 'pellore' ? companion.isConnected : !NEED_DESKTOP.includes(provider ?? ''))
+}
 
 /** Searches where the split wants it; throws what went wrong. */
 export async function dispatchProvider(query: string, info: SearchInfo, signal?: AbortSignal): Promise<RTDSource[]> {
   const provider = info.provider ?? ''
-  if (!isOfThisBuild(provider))
-    throw new Error(provider === 'pellore' ? t('remoteToolsConnector.connectionRequired') : t('rtd.errors.desktopOnly', { service: t(RTD_SEARCH_PROVIDERS.find(other => other.provider === provider)!.label) }))
+  if (!isOfThisBuild(provider)) {
+    throw new Error(
+      provider === 'pellore'
+        ? t('remoteToolsConnector.connectionRequired')
+        : t('rtd.errors.desktopOnly', { service: t(RTD_SEARCH_PROVIDERS.find(other => other.provider === provider)!.label) }),
+    )
+  }
   if (!Object.hasOwn(services, provider))
     throw new Error('Unsupported RTD provider')
   if (!useTeamSearchProvidersStore().isAllowed(info))

@@ -40,7 +40,10 @@ export const useTeamSearchProvidersStore = defineStore('teamRTDProviders', () =>
     if (active && isSameContent(active, team.value) && providers.value.length > 0)
       return
     const [assigned, catalogue] = source && active
-      ? await Promise.all([source.fetchTeamRTDProviders(active.id).then(listOrNothing), active.isAdmin ? source.fetchCatalogRTDProviders().then(listOrNothing) : []])
+      ? await Promise.all([
+          source.fetchTeamRTDProviders(active.id).then(listOrNothing),
+          active.isAdmin ? source.fetchCatalogRTDProviders().then(listOrNothing) : [],
+        ])
       : [[], []]
     team.value = active
     providers.value = assigned
@@ -48,7 +51,8 @@ export const useTeamSearchProvidersStore = defineStore('teamRTDProviders', () =>
   }
 
   /** The team's provider, else the catalogue's. */
-  const findManaged = (providerId: string): ManagedSearchProvider | undefined => [...providers.value, ...catalogProviders.value].find(provider => provider.providerId === providerId)
+  const findManaged = (providerId: string): ManagedSearchProvider | undefined =>
+    [...providers.value, ...catalogProviders.value].find(provider => provider.providerId === providerId)
 
   return {
     team,
@@ -57,8 +61,10 @@ export const useTeamSearchProvidersStore = defineStore('teamRTDProviders', () =>
     load,
     findManaged,
     /** Members search with what their team has assigned to them; its administrators decide for themselves. */
-    isAllowed: ({ searchProviderId }: SearchInfo): boolean => !team.value || team.value.isAdmin
-      || (providers.value.length > 0 && (!TEAM_RTD_PROVIDER_IDS.includes(searchProviderId ?? '') || providers.value.some(({ providerId }) => providerId === searchProviderId))),
+    isAllowed: ({ searchProviderId }: SearchInfo): boolean =>
+      !team.value || team.value.isAdmin
+      || (providers.value.length > 0
+        && (!TEAM_RTD_PROVIDER_IDS.includes(searchProviderId ?? '') || providers.value.some(({ providerId }) => providerId === searchProviderId))),
   }
 })
 

@@ -2,4 +2,6 @@
 export const addOnPlaceId = (splitId: string, addOnId = 'hidden') => `addOn-${addOnId}-${splitId}`
 
 /** The element beside which an add-on's picker opens. Without the bar, as in zen mode, it is the text field. */
-export const findAddOnPlace = (splitId: string, addOnId: string) => [addOnPlaceId(splitId, addOnId), addOnPlaceId(splitId), splitId].map(id => document.getElementById(id)).find(element => element !== null)
+export function findAddOnPlace(splitId: string, addOnId: string) {
+  return [addOnPlaceId(splitId, addOnId), addOnPlaceId(splitId), splitId].map(id => document.getElementById(id)).find(element => element !== null)
+}

@@ -42,7 +42,11 @@ export const useActionBarAddOnState = createGlobalState(() => {
   }
 
   async function initializeState(): Promise<void> {
-    const [visible, hidden, isOpen] = await Promise.all([settings.findSetting(KEYS.VISIBLE, ''), settings.findSetting(KEYS.HIDDEN, ''), settings.findSetting(KEYS.HIDDEN_WELL_VISIBLE, '0')])
+    const [visible, hidden, isOpen] = await Promise.all([
+      settings.findSetting(KEYS.VISIBLE, ''),
+      settings.findSetting(KEYS.HIDDEN, ''),
+      settings.findSetting(KEYS.HIDDEN_WELL_VISIBLE, '0'),
+    ])
     if (visible && hidden)
       takeStored(visible, hidden)
     state.isHiddenWellVisible = isOpen === '1'

@@ -12,6 +12,7 @@ export function useStickyPrompt(splitId: string) {
     text,
     isPinned: isStickyPromptPinned,
     /** A split in sync pins the prompt in all splits in sync, any other only in itself. */
-    write: (prompt: string, isEnabled: boolean) => store.setStickyPromptPayload({ payload: { prompt }, isEnabled, originator: splitId, originatorOnly: !isCurrentlySyncing.value }),
+    write: (prompt: string, isEnabled: boolean) =>
+      store.setStickyPromptPayload({ payload: { prompt }, isEnabled, originator: splitId, originatorOnly: !isCurrentlySyncing.value }),
   }
 }

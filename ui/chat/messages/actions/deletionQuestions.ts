@@ -17,6 +17,7 @@ export function useDeletionQuestions({ isAlwaysAsked = false } = {}) {
       isAlwaysAsked: isAlwaysAsked || note !== undefined,
       onConfirm,
     }),
-    askToDeleteWithDescendants: (onConfirm: () => unknown) => confirmDelete({ header: t('message.deleteWithDescendantsHeader'), message: t('message.deleteWithDescendantsConfirm'), isAlwaysAsked, onConfirm }),
+    askToDeleteWithDescendants: (onConfirm: () => unknown) =>
+      confirmDelete({ header: t('message.deleteWithDescendantsHeader'), message: t('message.deleteWithDescendantsConfirm'), isAlwaysAsked, onConfirm }),
   }
 }

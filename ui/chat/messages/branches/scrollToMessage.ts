@@ -15,7 +15,9 @@ function distanceTo(element: HTMLElement, list: Element): number {
 }
 
 /** Far from the visible part a message has only a text for screen readers. */
-export const findDrawnMessage = (messageId: string): HTMLElement | null | undefined => document.getElementById(`message-${messageId}`)?.querySelector<HTMLElement>('article:not(.sr-only)')
+export function findDrawnMessage(messageId: string): HTMLElement | null | undefined {
+  return document.getElementById(`message-${messageId}`)?.querySelector<HTMLElement>('article:not(.sr-only)')
+}
 
 /** Lets a screen reader go on from a message. Answers whether the message is drawn. */
 export function focusMessage(messageId: string): boolean {

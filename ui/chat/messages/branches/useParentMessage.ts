@@ -15,4 +15,6 @@ export function useMessage(id: () => string | null, splitId: string): ComputedRe
 }
 
 /** The message that another one follows, or the root of its split. */
-export const useParentMessage = (node: () => MessageNode, splitId: string): ComputedRef<MessageNode | undefined> => useMessage(() => node().branchParentId, splitId)
+export function useParentMessage(node: () => MessageNode, splitId: string): ComputedRef<MessageNode | undefined> {
+  return useMessage(() => node().branchParentId, splitId)
+}

@@ -52,7 +52,10 @@ export function useMessageEditing(node: () => MessageNode) {
   watch(edit.isEditingContent, isEditing => isEditing && reportRendered(), { immediate: true })
 
   // Continuing a reply stores its open edit, so the editor closes.
-  watch(() => node().extras?.isStreaming, isStreaming => isStreaming && edit.contentEditMode.value && !edit.isEditingAsBranch.value && edit.handleExitContentEditMode())
+  watch(
+    () => node().extras?.isStreaming,
+    isStreaming => isStreaming && edit.contentEditMode.value && !edit.isEditingAsBranch.value && edit.handleExitContentEditMode(),
+  )
 
   return {
     ...edit,

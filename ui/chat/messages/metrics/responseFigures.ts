@@ -37,7 +37,14 @@ const KINDS: FigureKind[] = [
     format: value => t('responseMetrics.tokensPerSecond', { count: value < 10 ? formatDecimal(value, 1) : Math.round(value) }),
     better: 'higher',
   },
-  { id: 'timeToFirstResponseInSec', label: 'responseMetrics.timeToFirstToken', icon: 'tabler:clock', read: ({ timeToFirstResponseInSec }) => timeToFirstResponseInSec, format: formatSeconds, better: 'lower' },
+  {
+    id: 'timeToFirstResponseInSec',
+    label: 'responseMetrics.timeToFirstToken',
+    icon: 'tabler:clock',
+    read: ({ timeToFirstResponseInSec }) => timeToFirstResponseInSec,
+    format: formatSeconds,
+    better: 'lower',
+  },
   { id: 'completionTokens', label: 'responseMetrics.outputTokens', icon: 'tabler:arrow-up', read: ({ completionTokens }) => completionTokens, format: tokens },
   { id: 'promptTokens', label: 'responseMetrics.inputTokens', icon: 'tabler:arrow-down', read: ({ promptTokens }) => promptTokens, format: tokens },
   {

@@ -34,7 +34,9 @@ function outputParts(output: unknown): OutputPart[] | undefined {
 
 /** Addresses of the pictures that a tool has answered with. */
 export function toolOutputPictures(output: unknown): string[] {
-  return (outputParts(output) ?? []).flatMap(({ mediaType, data }) => mediaType?.startsWith('image/') && typeof data?.data === 'string' ? `data:${mediaType};base64,${data.data}` : [])
+  return (outputParts(output) ?? []).flatMap(({ mediaType, data }) =>
+    mediaType?.startsWith('image/') && typeof data?.data === 'string' ? `data:${mediaType};base64,${data.data}` : [],
+  )
 }
 
 export function toolOutputText(output: unknown): string | undefined {

@@ -28,4 +28,6 @@ export function miniMapDots(root: MessageNode | null, path: ActiveLineagePath | 
 export const excerptOf = (node: MessageNode): string => excerptOfMarkdown(readableMarkdown(node).slice(0, 4 * EXCERPT_LENGTH)).slice(0, EXCERPT_LENGTH)
 
 /** What the branches that begin at one message are called: by their own names, else U1, A2 and the like. */
-export const branchLabels = ({ children }: MessageNode): string[] => children.map(({ role, extras }, index) => extras?.branchLabel || `${role === USER_ROLE ? 'U' : 'A'}${index + 1}`)
+export function branchLabels({ children }: MessageNode): string[] {
+  return children.map(({ role, extras }, index) => extras?.branchLabel || `${role === USER_ROLE ? 'U' : 'A'}${index + 1}`)
+}

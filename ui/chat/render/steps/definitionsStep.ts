@@ -16,7 +16,9 @@ function showLooseNotes(tree: Root): void {
       return
     const sign: Text = { type: 'text', value: `[^${label ?? identifier}]: ` }
     const [first, ...others] = children
-    const shown: RootContent[] = first?.type === 'paragraph' ? [{ ...first, children: [sign, ...first.children] }, ...others] : [{ type: 'paragraph', children: [sign] }, ...children]
+    const shown: RootContent[] = first?.type === 'paragraph'
+      ? [{ ...first, children: [sign, ...first.children] }, ...others]
+      : [{ type: 'paragraph', children: [sign] }, ...children]
     parent.children.splice(index, 1, ...shown)
     return index + shown.length
   })

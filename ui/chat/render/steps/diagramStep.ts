@@ -37,7 +37,12 @@ export function diagramStep() {
       const diagram = toString(pre)
       try {
         const name = renderingText('diagram')
-        parent.children[parent.children.indexOf(pre)] = element('div', { 'className': ['diagram'], 'role': 'figure', 'ariaLabel': name, 'aria-description': diagram }, await drawDiagram(diagram, { isDark, fontFamily }))
+        parent.children[parent.children.indexOf(pre)] = element('div', {
+          'className': ['diagram'],
+          'role': 'figure',
+          'ariaLabel': name,
+          'aria-description': diagram,
+        }, await drawDiagram(diagram, { isDark, fontFamily }))
       }
       catch (error) {
         if (isCutOff(pre, String(file)))

@@ -32,7 +32,12 @@ export function mathStep() {
       }
       catch (error) {
         const reason = error instanceof Error ? error.message : undefined
-        next = element(isDisplay ? 'p' : 'span', { className: ['math-error'], title: reason }, element('code', {}, formula), element('span', { className: ['math-error-note'] }, renderingText('formulaError')))
+        next = element(
+          isDisplay ? 'p' : 'span',
+          { className: ['math-error'], title: reason },
+          element('code', {}, formula),
+          element('span', { className: ['math-error-note'] }, renderingText('formulaError')),
+        )
       }
       parent.children[parent.children.indexOf(node)] = next
     }

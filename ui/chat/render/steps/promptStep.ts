@@ -6,7 +6,18 @@ import { changeLines } from '../changeLines.ts'
 import { isPatchLine } from '../patchLines.ts'
 
 /** Markdown that would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
-const HIDING = ['htmlFlow', 'htmlText', 'codeIndented', 'definition', 'headingAtx', 'setextUnderline', 'thematicBreak', 'characterEscape', 'characterReference', 'hardBreakEscape']
+const HIDING = [
+  'htmlFlow',
+  'htmlText',
+  'codeIndented',
+  'definition',
+  'headingAtx',
+  'setextUnderline',
+  'thematicBreak',
+  'characterEscape',
+  'characterReference',
+  'hardBreakEscape',
+]
 
 /** Reads a text as typed. */
 export function promptSyntax(this: Processor): void {
@@ -43,7 +54,9 @@ export function keepSpaces(prompt: string): string {
 }
 
 /** Right behind a name, "[0](event)" calls what a list holds. Bare addresses have no position. */
-const isCall = (text: string, { url, position }: Link): boolean => position !== undefined && /[\w\])]/.test(text[position.start.offset! - 1] ?? '') && !/[/:#]/.test(url)
+function isCall(text: string, { url, position }: Link): boolean {
+  return position !== undefined && /[\w\])]/.test(text[position.start.offset! - 1] ?? '') && !/[/:#]/.test(url)
+}
 
 /** Emphasis by one sign or by underscores is mostly code: `a*b*c`, `__init__`. */
 export function promptStep() {

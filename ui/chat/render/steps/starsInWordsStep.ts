@@ -16,7 +16,9 @@ const OPTIONS = /(?<=[({[,]\s?)\*\*\w+[)},]/uy
 const WORD = /^[\p{L}\p{M}\p{N}]+$/u
 
 /** In "*P*(B|A)*P*(A)", too, names are in italics. */
-const isNextName = (siblings: readonly Nodes[], index: number): boolean => siblings[index - 2]?.type === 'emphasis' && /^\([^()]*\)$/.test(toString(siblings[index - 1]))
+function isNextName(siblings: readonly Nodes[], index: number): boolean {
+  return siblings[index - 2]?.type === 'emphasis' && /^\([^()]*\)$/.test(toString(siblings[index - 1]))
+}
 
 /** Shows the stars of "Kolleg*innen und Kund*innen", "5*3*2" and "x**2 + y**2", which markdown takes for emphasis. */
 export function starsInWordsStep() {

@@ -9,5 +9,7 @@ export function findMissingAnswers(crew: Crew, lineage: readonly MessageNode[]):
     return []
   const named = lineage[asked]!.extras?.crewTargetPersonaIds
   const answered = new Set(lineage.slice(asked + 1).map(({ extras }) => extras?.personaContext?.id))
-  return crew.personas.filter(({ personaId, shouldRespond }) => !answered.has(personaId) && (named ? named.includes(personaId) : shouldRespond && crew.responseMode === 'auto'))
+  return crew.personas.filter(({ personaId, shouldRespond }) =>
+    !answered.has(personaId) && (named ? named.includes(personaId) : shouldRespond && crew.responseMode === 'auto'),
+  )
 }

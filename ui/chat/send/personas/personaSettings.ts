@@ -15,7 +15,13 @@ export const dynamicSelectionOf = ({ extras }: PersonaRow) => extras?.attachment
 
 /** Names the persona of a message, with the limits of its context. */
 export function personaContextOf({ id, name, extras }: PersonaRow, changes: Partial<PersonaContext> = {}): PersonaContext {
-  return { id, name, contextMessagesCount: Number(extras?.contextMessagesCount) || 0, isolateResponse: extras?.isolateResponse === true || undefined, ...changes }
+  return {
+    id,
+    name,
+    contextMessagesCount: Number(extras?.contextMessagesCount) || 0,
+    isolateResponse: extras?.isolateResponse === true || undefined,
+    ...changes,
+  }
 }
 
 /** How many messages a persona gets: earlier ones as set, and the question. */
@@ -46,12 +52,17 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
     // A persona also stores what was switched off or taken out again: the split's own choice then counts.
     ...partialRTDInfo?.isEnabled && { rtdContext: { ...extras.rtdContext, rtdInfo: partialRTDInfo } },
     ...partialToolsetsInfo?.toolsetIds.length && { toolsContext: { ...extras.toolsContext, toolsetsInfo: partialToolsetsInfo } },
-    ...partialKnowledgeStacksInfo?.knowledgeStackIds.length && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
+    ...partialKnowledgeStacksInfo?.knowledgeStackIds.length
+    && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
     ...partialLiveContextsInfo?.liveContextIds.length && { liveContextsContext: { ...extras.liveContextsContext, liveContextsInfo: partialLiveContextsInfo } },
     ...selection && {
       attachmentsContext: {
         ...extras.attachmentsContext,
-        dynamicSelection: mergeDynamicSelections({ inheritedSelection: selection, localSelection: extras.attachmentsContext?.dynamicSelection, localSelectionOverridesInherited }),
+        dynamicSelection: mergeDynamicSelections({
+          inheritedSelection: selection,
+          localSelection: extras.attachmentsContext?.dynamicSelection,
+          localSelectionOverridesInherited,
+        }),
       },
     },
     ...examples.length > 0 && { personaFewShotPrompts: examples, fewShotMessageCount: examples.length },
@@ -65,18 +76,29 @@ export function extrasOfPersona(persona: PersonaRow, ownPrompt: string, extras: 
     ...extras,
     attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, partialSelectableAttachments) },
     // An earlier answer of the persona has left its text in the split's own prompt.
-    promptContext: { systemPrompt: !systemPrompt?.text || (systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text)) ? undefined : { mode: 'append', ...systemPrompt }, existingSystemPromptText: ownPrompt },
+    promptContext: {
+      systemPrompt: !systemPrompt?.text || (systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text))
+        ? undefined
+        : { mode: 'append', ...systemPrompt },
+      existingSystemPromptText: ownPrompt,
+    },
   })
 }
 
 /** What a persona is told when it answers as one of a crew. */
-export async function buildCrewSystemPrompt(persona: PersonaRow, { contextMode, members, splitPrompt }: { contextMode: CrewContext['contextMode'], members: SplitPersona[], splitPrompt: string }): Promise<string> {
+export async function buildCrewSystemPrompt(
+  persona: PersonaRow,
+  { contextMode, members, splitPrompt }: { contextMode: CrewContext['contextMode'], members: SplitPersona[], splitPrompt: string },
+): Promise<string> {
   const { text: own = '', mode = 'append' } = persona.systemPrompt ?? {}
   const merged = contextMode === 'contextual' && own && splitPrompt && mode !== 'replace'
     ? (mode === 'prepend' ? [own, splitPrompt] : [splitPrompt, own]).join(BLANK_LINE)
     : own || splitPrompt
   const name = persona.name.trim()
   const names = [...new Set(members.map(member => member.name.trim()).filter(Boolean))]
-  const background = await buildCrewModeBackgroundPrompt({ currentPersonaName: name || persona.name, crewPersonaNames: !name || names.includes(name) ? names : [name, ...names] })
+  const background = await buildCrewModeBackgroundPrompt({
+    currentPersonaName: name || persona.name,
+    crewPersonaNames: !name || names.includes(name) ? names : [name, ...names],
+  })
   return [merged, background].filter(Boolean).join(BLANK_LINE)
 }

@@ -12,7 +12,8 @@ export const usePromptBeforePersona = defineScopedStore((splitId) => {
   const options = useChatSplitOptions(splitId)
   const choices = useSplitChoices(splitId)
   const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
-  const remember = (promptBeforePersona?: { text: string, joined: string }) => session.setChatSplitAttributesByKey(splitId, 'extras', { ...findSplit()?.extras, promptBeforePersona })
+  const remember = (promptBeforePersona?: { text: string, joined: string }) =>
+    session.setChatSplitAttributesByKey(splitId, 'extras', { ...findSplit()?.extras, promptBeforePersona })
 
   /** Takes the persona's text out again; what the user has written beside it stays. */
   function part(): void {

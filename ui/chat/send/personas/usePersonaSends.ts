@@ -72,11 +72,16 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       return
     for (const { type, text } of examplesOf(persona)) {
       const role = type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE
-      await split.replies.addMessageWithoutStreaming({ ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true, fewShotPersonaId: id } } }, role)
+      await split.replies.addMessageWithoutStreaming(
+        { ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true, fewShotPersonaId: id } } },
+        role,
+      )
     }
   }
 
-  async function sendAsPersona({ persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle, findWritten }: PersonaSendRequest): Promise<boolean> {
+  async function sendAsPersona(
+    { persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle, findWritten }: PersonaSendRequest,
+  ): Promise<boolean> {
     const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
     const isEmpty = !prompt.trim()
     const systemPrompt = persona.systemPrompt ?? { text: '' }
@@ -117,8 +122,16 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   const modelOfCrew = ({ personas }: Crew) => personas.map(({ persona }) => ownModel(persona)).find(Boolean)
 
   /** The user's message to a crew, written once. */
-  async function addCrewUserMessage({ prompt, extras, modelInfo, replacesOwnModel }: SubmissionRequest, crew: Crew, crewTargetPersonaIds?: string[]): Promise<MessageNode | undefined> {
-    const collected = await split.collect(prompt, extras, useLanguageModelInfoStore(splitId).findCallable() ? undefined : replacesOwnModel ? modelInfo : modelOfCrew(crew))
+  async function addCrewUserMessage(
+    { prompt, extras, modelInfo, replacesOwnModel }: SubmissionRequest,
+    crew: Crew,
+    crewTargetPersonaIds?: string[],
+  ): Promise<MessageNode | undefined> {
+    const collected = await split.collect(
+      prompt,
+      extras,
+      useLanguageModelInfoStore(splitId).findCallable() ? undefined : replacesOwnModel ? modelInfo : modelOfCrew(crew),
+    )
     if (collected.isErr) {
       fail(collected.error)
       return undefined
@@ -133,7 +146,11 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   /** What one member of a crew answers with. */
   async function crewTurnExtras(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<ExtraContext> {
-    const text = await buildCrewSystemPrompt(persona, { contextMode: crewContext.contextMode, members: crew.personas.map(member => member.persona), splitPrompt: options.currentSystemPrompt?.text ?? '' })
+    const text = await buildCrewSystemPrompt(persona, {
+      contextMode: crewContext.contextMode,
+      members: crew.personas.map(member => member.persona),
+      splitPrompt: options.currentSystemPrompt?.text ?? '',
+    })
     return {
       crewContext,
       personaContext: personaContextOf(persona, { runAsAutoResponder: true }),
@@ -169,8 +186,13 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = [], modelInfoOverride?: ModelInfo | null): Promise<void> {
     const isSequential = initialPersonaIds.length > 0 || crew.executionMode !== 'parallel'
     const ids = initialPersonaIds.length > 0 ? initialPersonaIds : crew.personas.filter(({ shouldRespond }) => shouldRespond).map(({ personaId }) => personaId)
-    if (!isSequential && ids.length > 1)
-      logWarn('Crew parallel execution requested, but split generation is single-flight; running sequentially to prevent stream state cross-wiring', { chatSplitId: splitId, crewId: crew.id, personaCount: ids.length })
+    if (!isSequential && ids.length > 1) {
+      logWarn('Crew parallel execution requested, but split generation is single-flight; running sequentially to prevent stream state cross-wiring', {
+        chatSplitId: splitId,
+        crewId: crew.id,
+        personaCount: ids.length,
+      })
+    }
     // No prompt comes between two answers, and the page stays until all have spoken.
     const release = split.hold()
     await runJob({ name: crew.name, isQuiet: true }, async ({ signal }) => {
@@ -200,8 +222,15 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const persona = crew.personas.find(({ personaId }) => personaId === personaContext?.id)?.persona
     const crewContext: CrewContext = { crewId: crew.id, personaId: personaContext?.id ?? '', executionMode: 'sequential', contextMode: contextModeOf(crew) }
     if (!persona) {
-      logWarn('Crew persona not found for continue generation; falling back to in-place continue without persona override', { chatSplitId: splitId, messageId: reply.id })
-      return split.replies.continueAssistantMessageInPlace({ ...request, extras: { ...request.extras, crewContext, personaContext: personaContext ?? undefined }, assistantMessageNode: reply })
+      logWarn('Crew persona not found for continue generation; falling back to in-place continue without persona override', {
+        chatSplitId: splitId,
+        messageId: reply.id,
+      })
+      return split.replies.continueAssistantMessageInPlace({
+        ...request,
+        extras: { ...request.extras, crewContext, personaContext: personaContext ?? undefined },
+        assistantMessageNode: reply,
+      })
     }
     const extras = { ...request.extras, ...await crewTurnExtras(persona, crew, crewContext) }
     return split.replies.continueAssistantMessageInPlace({ ...request, extras, assistantMessageNode: reply })
@@ -213,13 +242,25 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const [crew, active] = await Promise.all([findCrew(), findPersona()])
     const member = crew?.personas.find(({ personaId }) => personaId === written?.id)?.persona
     if (crew && member) {
-      const ofTurn = await crewTurnExtras(member, crew, { crewId: crew.id, personaId: member.id, executionMode: 'sequential', contextMode: contextModeOf(crew) })
+      const ofTurn = await crewTurnExtras(member, crew, {
+        crewId: crew.id,
+        personaId: member.id,
+        executionMode: 'sequential',
+        contextMode: contextModeOf(crew),
+      })
       return { modelInfo: ownModel(member), extras: applyPersonaSendSettings(member, { ...given, ...ofTurn }) }
     }
     if (crew || !active || (reply ? active.id !== written?.id : active.isAutoResponder))
       return undefined
     const personaContext = personaContextOf(active, { runAsAutoResponder: written?.runAsAutoResponder })
-    return { modelInfo: ownModel(active), extras: { ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt), given), personaContext, contextMessageWindowCount: messageWindowOf(personaContext) } }
+    return {
+      modelInfo: ownModel(active),
+      extras: {
+        ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt), given),
+        personaContext,
+        contextMessageWindowCount: messageWindowOf(personaContext),
+      },
+    }
   }
 
   /** Lets those members of a crew answer whose turn had not come when the round was cut off. */
@@ -234,7 +275,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     const [crew, persona] = await Promise.all([findCrew(), findPersona()])
     if (crew)
       return { hasText: false, hasModel: Boolean(modelOfCrew(crew)) }
-    return { hasText: Boolean(persona?.systemPrompt?.text && !persona.isAutoResponder), hasModel: Boolean(persona && !persona.isAutoResponder && ownModel(persona)) }
+    return {
+      hasText: Boolean(persona?.systemPrompt?.text && !persona.isAutoResponder),
+      hasModel: Boolean(persona && !persona.isAutoResponder && ownModel(persona)),
+    }
   }
 
   /** Answers whether a persona or a crew has taken the prompt. */

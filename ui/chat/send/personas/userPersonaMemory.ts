@@ -30,7 +30,9 @@ export function toUserPersonaContext({ id, name, description, avatarImageDataUrl
     description,
     avatarImageDataUrl,
     avatarIconName,
-    memoryMetadata: ((memories ?? []) as Memory[]).map(({ id, title, summary, tags, priority, updatedAt, confidence }) => present({ id, title, summary, tags, priority, updatedAt, confidence })),
+    memoryMetadata: ((memories ?? []) as Memory[]).map(({ id, title, summary, tags, priority, updatedAt, confidence }) =>
+      present({ id, title, summary, tags, priority, updatedAt, confidence }),
+    ),
     retrievalToolName: USER_PERSONA_MEMORY_TOOL,
   })
 }

@@ -31,11 +31,17 @@ export async function listTeamUsers(): Promise<Result<TeamUser[]>> {
   return answer.isErr ? Result.err(answer.error) : Result.from(() => z.object({ data: people }).parse(answer.value).data)
 }
 
-export const inviteTeamUser = (invite: { email: string, name: string }) => call('Error inviting user', 'POST', 'team/user/invite', { ...invite, source: isRunningAsApp ? 'desktop' : 'web' })
+export function inviteTeamUser(invite: { email: string, name: string }) {
+  return call('Error inviting user', 'POST', 'team/user/invite', { ...invite, source: isRunningAsApp ? 'desktop' : 'web' })
+}
 export const deleteTeamUser = (email: string) => call('Error deleting user', 'DELETE', `/team/user?email=${encodeURIComponent(email)}`, { email })
 export const updateTeamUserRole = (userId: string, role: string) => call('Error updating user role', 'PATCH', '/team/user/role', { userId, role })
-export const updateTeamUserStatus = (userId: string, isActive: boolean) => call('Error updating user status', 'PATCH', '/team/user/status', { userId, isActive })
-export const updateTeamUserProfile = (userId: string, changes: { name: string }) => call('Error updating user profile', 'PATCH', '/team/user/profile', { userId, ...changes })
+export function updateTeamUserStatus(userId: string, isActive: boolean) {
+  return call('Error updating user status', 'PATCH', '/team/user/status', { userId, isActive })
+}
+export function updateTeamUserProfile(userId: string, changes: { name: string }) {
+  return call('Error updating user profile', 'PATCH', '/team/user/profile', { userId, ...changes })
+}
 
 /** A user who is taken out of their active team goes on in another of their teams. */
 export function updateTeamUserTeams({ id, activeTeamId }: TeamUser, teamIds: string[]) {
@@ -43,10 +49,14 @@ export function updateTeamUserTeams({ id, activeTeamId }: TeamUser, teamIds: str
   return call('Error updating user teams', 'PATCH', '/team/user/teams', { userId: id, teamIds, activeTeamId: remaining })
 }
 
-export const setTeamUserActiveTeam = (userId: string, teamId: string) => call('Error updating user active team', 'POST', '/team/user/active-team', { userId, teamId })
+export function setTeamUserActiveTeam(userId: string, teamId: string) {
+  return call('Error updating user active team', 'POST', '/team/user/active-team', { userId, teamId })
+}
 
 export const createTeam = (name: string) => call('Error creating team', 'POST', '/team', { name })
 export const updateTeam = (teamId: string, changes: { name: string }) => call('Error updating team', 'PATCH', `/team/${encodeURIComponent(teamId)}`, changes)
 /** Replaces the people of the team. */
-export const assignTeamUsers = (teamId: string, users: string[]) => call('Error assigning users', 'POST', `/team/${encodeURIComponent(teamId)}/assign`, { users, mode: 'replace' })
+export function assignTeamUsers(teamId: string, users: string[]) {
+  return call('Error assigning users', 'POST', `/team/${encodeURIComponent(teamId)}/assign`, { users, mode: 'replace' })
+}
 export const deleteTeam = (teamId: string) => call('Error deleting team', 'DELETE', `/team/${encodeURIComponent(teamId)}`)

@@ -38,7 +38,10 @@ function linesOf(columns: Column[], step: number): string[] {
 export function chartTable({ title, xAxisTitle, yAxisTitle, axes, dataSets, labels, shownLabels = labels, labelIndexes, labelLevels = [] }: ChartData): string {
   const series = dataSets.map(({ name, axisIds, values, valueIndexes, formatCode }): Column => {
     const unit = axes?.find(({ id }) => id === axisIds?.[1])?.title
-    return { name: [name, unit !== yAxisTitle && unit].filter(Boolean).join(', '), cells: cellsOf(values.map(value => writeNumber(value, formatCode)), valueIndexes) }
+    return {
+      name: [name, unit !== yAxisTitle && unit].filter(Boolean).join(', '),
+      cells: cellsOf(values.map(value => writeNumber(value, formatCode)), valueIndexes),
+    }
   })
   const labelColumn: Column = { name: xAxisTitle, cells: cellsOf(shownLabels, labelIndexes) }
   const outerLabels = labelLevels.slice(1).reverse().map((level): Column => ({ cells: cellsOf(level.labels, level.labelIndexes), isRepeated: true }))
@@ -52,5 +55,7 @@ export function chartTable({ title, xAxisTitle, yAxisTitle, axes, dataSets, labe
     : [[...outerLabels, labelColumn, ...series]]
   const step = Math.ceil(Math.max(1, ...tables.map(columns => pointsOf(columns).length)) / MOST_POINTS)
   const about = [title, yAxisTitle].filter(Boolean).join(', ')
-  return [`Chart${step > 1 ? ` (one in ${step} points)` : ''}${about && `: ${onOneLine(about)}`}`, ...tables.flatMap(columns => linesOf(columns, step))].filter(Boolean).join('\n')
+  return [`Chart${step > 1 ? ` (one in ${step} points)` : ''}${about && `: ${onOneLine(about)}`}`, ...tables.flatMap(columns => linesOf(columns, step))]
+    .filter(Boolean)
+    .join('\n')
 }

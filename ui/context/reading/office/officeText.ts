@@ -14,7 +14,9 @@ function textOfRow({ children = [] }: OfficeContentNode): string {
 
 export const textOfAll = (nodes: OfficeContentNode[] = []): string => nodes.map((node, index) => textOf(node, nodes[index - 1]?.text)).join('')
 
-export const textOfNote = ({ type, metadata, children }: OfficeContentNode): string => type === 'comment' ? commentInText(textOfAll(children), metadata?.author) : noteInText(textOfAll(children))
+export function textOfNote({ type, metadata, children }: OfficeContentNode): string {
+  return type === 'comment' ? commentInText(textOfAll(children), metadata?.author) : noteInText(textOfAll(children))
+}
 
 function textOfRun({ text = '', formatting }: OfficeContentNode, before?: string): string {
   const shown = formatting?.superscript ? raise(text, before) : text

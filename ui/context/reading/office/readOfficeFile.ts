@@ -27,7 +27,9 @@ function markPageNumbers(node: OfficeContentNode): OfficeContentNode {
 }
 
 function readHeaders(headers: OfficeContentNode[] = []): PageHeader[] {
-  return headers.flatMap(header => header.type !== 'header' || header.metadata?.hidden ? [] : [{ text: textOfAll(header.children?.map(markPageNumbers)), section: header.metadata?.section }])
+  return headers.flatMap(header =>
+    header.type !== 'header' || header.metadata?.hidden ? [] : [{ text: textOfAll(header.children?.map(markPageNumbers)), section: header.metadata?.section }],
+  )
 }
 
 type Slide = Extract<OfficeContentNode, { type: 'slide' }>
@@ -39,12 +41,23 @@ function readSlide(slide: Slide, totalPages: number): TextPiece {
   const pageNumber = numberOf(slide)
   const shown = [textOfAll(children), ...comments.map(comment => textOfNote(comment).trim())].join('\n')
   const said = tidy(textOfAll(notes), '\n')
-  return { content: `\n---\nSlide ${pageNumber}${metadata?.hidden ? ' (hidden)' : ''}\n${tidy(shown, '\n')}\n${said && `Notes:\n${said}\n`}`, pageNumber, totalPages }
+  return {
+    content: `\n---\nSlide ${pageNumber}${metadata?.hidden ? ' (hidden)' : ''}\n${tidy(shown, '\n')}\n${said && `Notes:\n${said}\n`}`,
+    pageNumber,
+    totalPages,
+  }
 }
 
 function describe({ title, author, subject, keywords, created, modified }: OfficeMetadata): DocumentMetadata {
   const dateOf = (date: Date | undefined) => date && !Number.isNaN(date.getTime()) ? date.toISOString() : undefined
-  return { title, author, subject, keywords: keywords?.split(/[,;]/).map(word => word.trim()).filter(Boolean), createdDate: dateOf(created), modifiedDate: dateOf(modified) }
+  return {
+    title,
+    author,
+    subject,
+    keywords: keywords?.split(/[,;]/).map(word => word.trim()).filter(Boolean),
+    createdDate: dateOf(created),
+    modifiedDate: dateOf(modified),
+  }
 }
 
 export type OfficeFileType = 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'

@@ -7,12 +7,40 @@ import { RtfSections } from './rtfSections.ts'
 import { nameStruck, strike, STRUCK } from './struckText.ts'
 
 /** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
-const CODE_PAGES: Record<number, string> = { 874: 'windows-874', 932: 'shift_jis', 936: 'gb18030', 949: 'euc-kr', 950: 'big5', 10000: 'macintosh', 10007: 'x-mac-cyrillic', 65001: 'utf-8' }
-const CHARACTER_SETS: Record<number, number> = { 0: 1252, 77: 10000, 128: 932, 129: 949, 134: 936, 136: 950, 161: 1253, 162: 1254, 163: 1258, 177: 1255, 178: 1256, 186: 1257, 204: 1251, 222: 874, 238: 1250 }
+const CODE_PAGES: Record<number, string> = {
+  874: 'windows-874',
+  932: 'shift_jis',
+  936: 'gb18030',
+  949: 'euc-kr',
+  950: 'big5',
+  10000: 'macintosh',
+  10007: 'x-mac-cyrillic',
+  65001: 'utf-8',
+}
+const CHARACTER_SETS: Record<number, number> = {
+  0: 1252,
+  77: 10000,
+  128: 932,
+  129: 949,
+  134: 936,
+  136: 950,
+  161: 1253,
+  162: 1254,
+  163: 1258,
+  177: 1255,
+  178: 1256,
+  186: 1257,
+  204: 1251,
+  222: 874,
+  238: 1250,
+}
 const encodingOf = (codePage: number) => CODE_PAGES[codePage] ?? (codePage >= 1250 && codePage <= 1258 ? `windows-${codePage}` : 'windows-1252')
 
 /** Groups without text of the document, or with text that the document also has elsewhere. */
-const SKIPPED = new Set('fonttbl colortbl stylesheet info pict fldinst filetbl revtbl footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'.split(' '))
+const SKIPPED = new Set(
+  'fonttbl colortbl stylesheet info pict fldinst filetbl revtbl footer footerl footerr footerf ftnsep ftnsepc ftncn aftnsep aftnsepc aftncn nonshppict nonesttables shprslt sp xe tc txe rxe template'
+    .split(' '),
+)
 /** Of the groups that the file marks as optional, only these are read. */
 const KEPT = new Set(['shpinst', 'footnote', 'annotation'])
 
@@ -78,7 +106,17 @@ export function readRtf(bytes: Uint8Array): string {
   /** Names of the fonts that may have signs at the places of letters. */
   const symbolFonts = new Map<number, string>()
   const outer: Group[] = []
-  let group: Group = { isSkipped: false, isHidden: false, isFontTable: false, isInTable: false, isRaised: false, isStruck: false, isNew: false, isOptional: false, replacements: 1 }
+  let group: Group = {
+    isSkipped: false,
+    isHidden: false,
+    isFontTable: false,
+    isInTable: false,
+    isRaised: false,
+    isStruck: false,
+    isNew: false,
+    isOptional: false,
+    replacements: 1,
+  }
   let codePage = 1252
   let defaultFont: number | undefined
   let lines: string[] = []
@@ -107,7 +145,9 @@ export function readRtf(bytes: Uint8Array): string {
     if (encoded.length > 0) {
       const decoder = new TextDecoder(encodingOf(fonts.get(fontNow()) ?? codePage))
       const isOfSymbols = symbolFonts.has(fontNow()) && encoded.some(symbolAt)
-      text += asShown(isOfSymbols ? encoded.map(place => symbolAt(place) ?? decoder.decode(Uint8Array.of(place))).join('') : decoder.decode(Uint8Array.from(encoded)))
+      text += asShown(
+        isOfSymbols ? encoded.map(place => symbolAt(place) ?? decoder.decode(Uint8Array.of(place))).join('') : decoder.decode(Uint8Array.from(encoded)),
+      )
     }
     encoded = []
   }
@@ -260,8 +300,12 @@ export function readRtf(bytes: Uint8Array): string {
         tokens.lastIndex += Math.max(0, value ?? 0)
         continue
       }
-      if (group.isNew)
-        Object.assign(group, { isSkipped: group.isSkipped || SKIPPED.has(word) || (group.isOptional && !KEPT.has(word)), isFontTable: group.isFontTable || word === 'fonttbl' })
+      if (group.isNew) {
+        Object.assign(group, {
+          isSkipped: group.isSkipped || SKIPPED.has(word) || (group.isOptional && !KEPT.has(word)),
+          isFontTable: group.isFontTable || word === 'fonttbl',
+        })
+      }
       if (word === 'u') {
         const unit = value! & 0xFFFF
         // Symbol fonts number their signs from F000 on.

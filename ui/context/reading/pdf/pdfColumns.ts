@@ -36,10 +36,15 @@ function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
   const level = isTurned ? texts.map(levelled) : texts
   level.forEach((text, index) => {
     const before = level[index - 1]
-    if (!before || (isTurned && turnOf(texts[index]!) !== turnOf(texts[index - 1]!)) || (before.hasEOL && heightOf(text) > heightOf(before) + NEXT_COLUMN * letter))
+    if (
+      !before || (isTurned && turnOf(texts[index]!) !== turnOf(texts[index - 1]!))
+      || (before.hasEOL && heightOf(text) > heightOf(before) + NEXT_COLUMN * letter)
+    ) {
       columns.push([[]])
-    else if (before.hasEOL)
+    }
+    else if (before.hasEOL) {
       columns.at(-1)!.push([])
+    }
     columns.at(-1)!.at(-1)!.push(text)
   })
   return columns
@@ -54,7 +59,8 @@ function edgeOf(lines: readonly Line[]): number {
 /** The reader has one blank for a gap of any width. */
 function widenGaps(line: Line, edge: number, letter: number): string[] {
   const isWide = (text: TextItem, next: TextItem | undefined) =>
-    text.str === ' ' && text.transform[1] === 0 && next !== undefined && Math.abs(heightOf(next) - heightOf(text)) < letter && leftOf(next) - leftOf(text) > SMALLEST_GAP * letter
+    text.str === ' ' && text.transform[1] === 0 && next !== undefined && Math.abs(heightOf(next) - heightOf(text)) < letter
+    && leftOf(next) - leftOf(text) > SMALLEST_GAP * letter
   const widths = line.map((text, index) => isWide(text, line[index + 1]))
   if (!widths.includes(true))
     return line.map(({ str }) => str)
@@ -62,7 +68,9 @@ function widenGaps(line: Line, edge: number, letter: number): string[] {
   return line.map((text, index) => {
     const blanksBefore = (next: TextItem) => Math.min(WIDEST_GAP, Math.round((leftOf(next) - edge) / letter) - length)
     const indent = index === 0 ? blanksBefore(text) : 0
-    const str = widths[index] ? ' '.repeat(Math.max(SMALLEST_GAP, blanksBefore(line[index + 1]!))) : (indent > SMALLEST_GAP ? ' '.repeat(indent) : '') + text.str
+    const str = widths[index]
+      ? ' '.repeat(Math.max(SMALLEST_GAP, blanksBefore(line[index + 1]!)))
+      : (indent > SMALLEST_GAP ? ' '.repeat(indent) : '') + text.str
     length += str.length
     return str
   })

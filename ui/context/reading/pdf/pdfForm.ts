@@ -31,7 +31,12 @@ function answerOf({ fieldType, fieldValue, hidden, password, checkBox, radioButt
   // Empty boxes show in which column the ticked one is.
   if (fieldType === 'Btn')
     return (checkBox && fieldValue === exportValue) || (radioButton && fieldValue === buttonValue) ? '☒' : '☐'
-  return [fieldValue ?? ''].flat().map(value => options?.find(option => option.exportValue === value)?.displayValue ?? value).join(', ').replace(/\r\n?/g, '\n').trim()
+  return [fieldValue ?? '']
+    .flat()
+    .map(value => options?.find(option => option.exportValue === value)?.displayValue ?? value)
+    .join(', ')
+    .replace(/\r\n?/g, '\n')
+    .trim()
 }
 
 interface Box { left: number, top: number, right: number, bottom: number }
@@ -63,13 +68,20 @@ function joinPart({ text, before, behind, rows }: Part, hasEnd: boolean): string
 /** The text of a page, in which the answers of its form stand where one sees them. */
 export function textOfPage(texts: readonly TextItem[], fields: readonly PdfField[], viewport: PageViewport): string {
   const boxOf = ([x1, y1, x2, y2]: number[]): Box => {
-    const [[left, top], [right, bottom]] = [viewport.convertToViewportPoint(x1!, y1!), viewport.convertToViewportPoint(x2!, y2!)] as [[number, number], [number, number]]
+    const [[left, top], [right, bottom]] = [viewport.convertToViewportPoint(x1!, y1!), viewport.convertToViewportPoint(x2!, y2!)] as [
+      [number, number],
+      [number, number],
+    ]
     return { left: Math.min(left, right), top: Math.min(top, bottom), right: Math.max(left, right), bottom: Math.max(top, bottom) }
   }
   const parts = keepColumns(raiseNumbers(texts)).map(partOf)
   /** Answers above all texts. */
   const head = partOf('')
-  const answers = fields.filter(({ fieldType, pushButton }) => fieldType && !pushButton).map(field => ({ ...boxOf(field.rect), answer: answerOf(field), isTick: field.fieldType === 'Btn' }))
+  const answers = fields.filter(({ fieldType, pushButton }) => fieldType && !pushButton).map(field => ({
+    ...boxOf(field.rect),
+    answer: answerOf(field),
+    isTick: field.fieldType === 'Btn',
+  }))
   const words = answers.some(({ answer }) => answer) ? texts.flatMap((item, index) => item.str.trim() ? [{ ...boxOf(cornersOf(item)), index }] : []) : []
   for (const { answer, isTick, ...box } of answers.sort((a, b) => isOnLine(a, b) ? a.left - b.left : a.top - b.top)) {
     const beside = words.filter(word => isOnLine(word, box))

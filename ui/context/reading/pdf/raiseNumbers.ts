@@ -20,7 +20,8 @@ const isLevel = ({ transform: [a, b,, d] }: TextItem) => a > 0 && b === 0 && d >
 /** A blank parts a word from a number: a large "Total" from the small amount behind it. */
 function areJoined(left: TextItem, right: TextItem): boolean {
   const gap = right.transform[4] - left.transform[4] - left.width
-  return isLevel(left) && isLevel(right) && !left.hasEOL && !/\s$/.test(left.str) && !/^\s/.test(right.str) && Math.abs(gap) <= WIDEST_GAP * Math.max(sizeOf(left), sizeOf(right))
+  return isLevel(left) && isLevel(right) && !left.hasEOL && !/\s$/.test(left.str) && !/^\s/.test(right.str)
+    && Math.abs(gap) <= WIDEST_GAP * Math.max(sizeOf(left), sizeOf(right))
 }
 
 /** The place of the larger text on whose left or right side a text stands raised. */

@@ -86,7 +86,21 @@ function joinWords(text: string): string {
 }
 
 /** Notes that reviewers leave on a page. Each has a "Popup" with the same words beside it. */
-const COMMENT_KINDS = new Set(['Text', 'Highlight', 'Underline', 'Squiggly', 'StrikeOut', 'Caret', 'Ink', 'Square', 'Circle', 'Line', 'Polygon', 'PolyLine', 'Stamp'])
+const COMMENT_KINDS = new Set([
+  'Text',
+  'Highlight',
+  'Underline',
+  'Squiggly',
+  'StrikeOut',
+  'Caret',
+  'Ink',
+  'Square',
+  'Circle',
+  'Line',
+  'Polygon',
+  'PolyLine',
+  'Stamp',
+])
 
 function asField(note: PdfField): PdfField {
   const { subtype = '', contentsObj, titleObj } = note
@@ -105,7 +119,12 @@ async function readFields(page: pdfjs.PDFPageProxy, isScan: boolean): Promise<Pd
   return notes.filter(({ subtype = '' }) => !isScan || !COMMENT_KINDS.has(subtype)).map(asField)
 }
 
-async function readPage(document: pdfjs.PDFDocumentProxy, pageNumber: number, isFromTex: boolean, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
+async function readPage(
+  document: pdfjs.PDFDocumentProxy,
+  pageNumber: number,
+  isFromTex: boolean,
+  { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions,
+): Promise<string> {
   const page = await document.getPage(pageNumber)
   const { items } = await page.getTextContent()
   const found = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)

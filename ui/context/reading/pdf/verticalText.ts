@@ -10,7 +10,10 @@ function writeSigns(text: TextItem): TextItem {
     ? text
     : {
         ...text,
-        str: text.str.replace(/[\uFE10-\uFE19]/g, sign => SIGNS[0]![sign.charCodeAt(0) - 0xFE10]!).replace(/[\uFE30-\uFE48]/g, sign => SIGNS[1]![sign.charCodeAt(0) - 0xFE30]!),
+        str: text.str.replace(/[\uFE10-\uFE19]/g, sign => SIGNS[0]![sign.charCodeAt(0) - 0xFE10]!).replace(
+          /[\uFE30-\uFE48]/g,
+          sign => SIGNS[1]![sign.charCodeAt(0) - 0xFE30]!,
+        ),
       }
 }
 

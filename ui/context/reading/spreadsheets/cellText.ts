@@ -83,7 +83,9 @@ export function showWhole(cell: CellObject, date1904?: boolean): void {
   const { t: type, f: formula, F: formulaRange, z: format, w: text = '' } = cell
   if (type === 'n' && typeof format === 'string') {
     const value = Number(cell.v)
-    const whole = SSF.is_date(format) || WEEKDAY.test(format) ? dateText(text, value, format, date1904) : numberText(text, value, format, Boolean(formula ?? formulaRange))
+    const whole = SSF.is_date(format) || WEEKDAY.test(format)
+      ? dateText(text, value, format, date1904)
+      : numberText(text, value, format, Boolean(formula ?? formulaRange))
     // Of OpenDocument formats the package may know only a part: then the text says more than the format.
     if (whole && whole !== text && digitsOf(write(value, format, date1904)) === digitsOf(text))
       cell.w = whole

@@ -61,7 +61,10 @@ function tellStruckCells(styles: string): string {
 
 /** Marks the crossed-out parts of texts. */
 function tellStruckParts(strings: string): string {
-  return strings.replace(/<((?:\w+:)?r)>[\s\S]*?<\/\1>/g, part => STRUCK_FONT.test(part) ? part.replace(/(<(?:\w+:)?t\b[^<>]*>)([^<]*)/, (_, tag: string, text: string) => tag + strike(text)) : part)
+  return strings.replace(
+    /<((?:\w+:)?r)>[\s\S]*?<\/\1>/g,
+    part => STRUCK_FONT.test(part) ? part.replace(/(<(?:\w+:)?t\b[^<>]*>)([^<]*)/, (_, tag: string, text: string) => tag + strike(text)) : part,
+  )
 }
 
 function tellStruck(path: string, bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
@@ -81,4 +84,6 @@ export function prepareLooks(files: ArchiveFiles): void {
 }
 
 /** In a text with several looks each part has a font of its own, whatever the font of the cell is. */
-export const isStruck = ({ s: background, r: parts }: CellObject): boolean => (background as { patternType?: string } | undefined)?.patternType === STRUCK_PATTERN && !/<(?:\w+:)?rPr\b/.test(String(parts))
+export function isStruck({ s: background, r: parts }: CellObject): boolean {
+  return (background as { patternType?: string } | undefined)?.patternType === STRUCK_PATTERN && !/<(?:\w+:)?rPr\b/.test(String(parts))
+}

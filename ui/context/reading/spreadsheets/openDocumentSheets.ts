@@ -18,7 +18,10 @@ interface OpenDocumentSheet {
 export type OpenDocumentSheets = Map<string, OpenDocumentSheet>
 
 function decode(text: string): string {
-  return text.replace(/&(?:#(\d{1,6}|x[\dA-F]{1,5})|(\w+));/gi, (written, code?: string, sign?: string) => code ? String.fromCodePoint(Number(`0${code}`)) : SIGNS[sign!] ?? written)
+  return text.replace(
+    /&(?:#(\d{1,6}|x[\dA-F]{1,5})|(\w+));/gi,
+    (written, code?: string, sign?: string) => code ? String.fromCodePoint(Number(`0${code}`)) : SIGNS[sign!] ?? written,
+  )
 }
 
 function findHidden(sheet: string, part: 'row' | 'column'): Stretch[] {
@@ -40,11 +43,18 @@ function findHidden(sheet: string, part: 'row' | 'column'): Stretch[] {
 export function findOpenDocumentSheets(content: string): OpenDocumentSheets {
   const styles = content.matchAll(/(<style:style\s[^<>]*>)\s*(<style:table-properties\s[^<>]*>)/g)
   const hidden = new Set(styles.filter(([,, looks]) => valueOf(looks!, 'table:display') === 'false').map(([, style]) => valueOf(style!, 'style:name')))
-  return new Map(content.split(/<table:table(?=\s)/).slice(1).map((sheet) => {
-    const [tag] = sheet.split('>', 1)
-    const written = valueOf(tag!, 'table:name') ?? ''
-    return [written, { name: decode(written), isHidden: hidden.has(valueOf(tag!, 'table:style-name')), hiddenRows: findHidden(sheet, 'row'), hiddenColumns: findHidden(sheet, 'column') }]
-  }))
+  return new Map(
+    content.split(/<table:table(?=\s)/).slice(1).map((sheet) => {
+      const [tag] = sheet.split('>', 1)
+      const written = valueOf(tag!, 'table:name') ?? ''
+      return [written, {
+        name: decode(written),
+        isHidden: hidden.has(valueOf(tag!, 'table:style-name')),
+        hiddenRows: findHidden(sheet, 'row'),
+        hiddenColumns: findHidden(sheet, 'column'),
+      }]
+    }),
+  )
 }
 
 /** The hidden rest of a sheet may be a million rows long: only those before the end count. */

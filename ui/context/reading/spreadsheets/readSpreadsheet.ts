@@ -75,7 +75,12 @@ function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolea
       const rows = utils.sheet_to_json<string[]>(sheet, { header: 1, raw: false, defval: '', blankrows: false })
       const lines = rows.map(cells => cells.map(onOneLine).join('\t').trimEnd())
       const title = `Sheet: ${sheetName}${isHidden ? ' (hidden)' : ''}`
-      return { content: `${nameStruck([title, ...lines].join('\n'))}\n\n`, sheetName, rowCount: rows.length, columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0) }
+      return {
+        content: `${nameStruck([title, ...lines].join('\n'))}\n\n`,
+        sheetName,
+        rowCount: rows.length,
+        columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0),
+      }
     })
     return { metadata: { title: fileName.replace(/\.(?:xlsx?|ods)$/i, '') }, pieces }
   }

@@ -51,9 +51,16 @@ export async function describeBrowserDatabase(path: string): Promise<DatabaseDes
     // Triggers and views in a file from elsewhere may run forever. The program makes its own triggers anew.
     for (const [type, name] of await ask(`SELECT type, format('"%w"', name) FROM sqlite_schema WHERE type IN ('trigger', 'view')`))
       await ask(`DROP ${type} IF EXISTS ${name}`)
-    const [[check] = [], [time] = []] = [(await ask('PRAGMA quick_check(1)'))[0], (await ask('SELECT max(CAST(created_at AS INTEGER)) FROM __drizzle_migrations'))[0]]
+    const [[check] = [], [time] = []] = [
+      (await ask('PRAGMA quick_check(1)'))[0],
+      (await ask('SELECT max(CAST(created_at AS INTEGER)) FROM __drizzle_migrations'))[0],
+    ]
     const rows = await ask('SELECT id, name, slug, colorIcon, extras FROM workspaces')
-    return { isSound: check === 'ok', schemaTime: Number(time ?? 0), workspaces: rows.map(([id, name, slug, colorIcon, extras]) => ({ id, name, slug, colorIcon, extras })) }
+    return {
+      isSound: check === 'ok',
+      schemaTime: Number(time ?? 0),
+      workspaces: rows.map(([id, name, slug, colorIcon, extras]) => ({ id, name, slug, colorIcon, extras })),
+    }
   }
   finally {
     await database.close()

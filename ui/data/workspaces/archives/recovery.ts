@@ -52,11 +52,15 @@ export async function recoverWorkspaceFromDbBytes({ workspace, dbBytes, path }: 
   logInfo('Recovering workspace from database bytes', details)
   try {
     await tryDatabase(dbBytes, workspace.name)
-    return Result.ok(await admitWorkspace(workspace, async (slug) => {
-      const client = new WorkspaceDatabaseClient(fullWorkspaceDbPath(slug))
-      await client.overwriteDatabaseFile(dbBytes).finally(() => client.dispose().catch(error => logWarn('Failed to dispose recovered workspace db client', error)))
-      await copySurroundings(path, slug)
-    }))
+    return Result.ok(
+      await admitWorkspace(workspace, async (slug) => {
+        const client = new WorkspaceDatabaseClient(fullWorkspaceDbPath(slug))
+        await client.overwriteDatabaseFile(dbBytes).finally(() =>
+          client.dispose().catch(error => logWarn('Failed to dispose recovered workspace db client', error)),
+        )
+        await copySurroundings(path, slug)
+      }),
+    )
   }
   catch (error) {
     logError('Failed to recover workspace from database bytes', { ...details, error })

@@ -10,7 +10,9 @@ import { schemaConversationTexts as conversations, schemaConversationTextChatSpl
 import { fetchAllWorkspaces } from '../workspaceRows.ts'
 
 async function readChats(db: WorkspaceDatabase) {
-  const rows = await db.select({ chat: splits }).from(splits).innerJoin(conversations, eq(splits.conversationId, conversations.id)).where(eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE))
+  const rows = await db.select({ chat: splits }).from(splits).innerJoin(conversations, eq(splits.conversationId, conversations.id)).where(
+    eq(conversations.type, CONVERSATION_TEXT_TYPE_AGENT_MODE),
+  )
   return rows.map(({ chat }) => chat)
 }
 
@@ -36,7 +38,10 @@ export async function separateAgents(db: WorkspaceDatabase, lastEnding?: string)
   const elsewhere = new Set<string | null>()
   for (const other of arriving.length > 0 ? await fetchAllWorkspaces() : []) {
     const found = await Result.from(() => withWorkspaceDatabase(other, readChats))
-    found.unwrap(others => others.forEach(({ id, conversationId, agentSessionId }) => elsewhere.add(id).add(conversationId).add(agentSessionId ?? id)), error => logWarn('The agents of a workspace cannot be read', other.slug, error))
+    found.unwrap(
+      others => others.forEach(({ id, conversationId, agentSessionId }) => elsewhere.add(id).add(conversationId).add(agentSessionId ?? id)),
+      error => logWarn('The agents of a workspace cannot be read', other.slug, error),
+    )
   }
   const changes = await Promise.all(arriving.map(async (chat) => {
     const { id, conversationId, agentSessionId, workspacePath, extras } = chat
@@ -45,7 +50,14 @@ export async function separateAgents(db: WorkspaceDatabase, lastEnding?: string)
     const asks = { agentModeSessionRuntimeModeId: ASK_MODE_ID, ...folder && { agentModeStartWithoutFolder: false } }
     return folder && !elsewhere.has(id) && !elsewhere.has(agentSessionId)
       ? { id, workspacePath: ofUser ? workspacePath : folder, extras: { ...extras, ...asks } }
-      : { id, workspacePath: folder, extras: { ...withoutAgentSession(extras ?? {}), ...asks }, agentSessionId: null, agentSessionSource: null, agentSessionImportedAt: null }
+      : {
+          id,
+          workspacePath: folder,
+          extras: { ...withoutAgentSession(extras ?? {}), ...asks },
+          agentSessionId: null,
+          agentSessionSource: null,
+          agentSessionImportedAt: null,
+        }
   }))
   await db.transaction(async (tx) => {
     for (const { id, ...change } of changes)

@@ -9,7 +9,14 @@ import { useCLIProxyStore } from '../cliProxyStore.ts'
 
 type Fields = Pick<ZivuCLIProxyConfig, 'port' | 'retries' | 'enableNetworkAccess' | 'captureServiceLogs'>
 
-const fieldsOf = ({ port, retries, enableNetworkAccess, captureServiceLogs }: ZivuCLIProxyConfig): Fields => ({ port, retries, enableNetworkAccess, captureServiceLogs })
+function fieldsOf({ port, retries, enableNetworkAccess, captureServiceLogs }: ZivuCLIProxyConfig): Fields {
+  return {
+    port,
+    retries,
+    enableNetworkAccess,
+    captureServiceLogs,
+  }
+}
 
 /** The proxy's settings as they are being changed. */
 export function useProxyForm() {

@@ -27,11 +27,21 @@ export function useCatalogueUpdate() {
       await store.checkForUpdates({ force: true })
     if (!isPageOpen)
       return
-    if (store.hasUpdate)
-      await confirmAction({ header: text('updateTitle'), message: text('updateMessage'), acceptLabel: text('update'), rejectLabel: text('later'), isAlwaysAsked: true, onConfirm: apply })
-    else if (store.checkStatus === 'current')
+    if (store.hasUpdate) {
+      await confirmAction({
+        header: text('updateTitle'),
+        message: text('updateMessage'),
+        acceptLabel: text('update'),
+        rejectLabel: text('later'),
+        isAlwaysAsked: true,
+        onConfirm: apply,
+      })
+    }
+    else if (store.checkStatus === 'current') {
       tellDone(text('current'))
-    else
+    }
+    else {
       toast.add({ severity: 'warn', summary: text('unavailable'), detail: text('unavailableDetail'), life: 4000 })
+    }
   }
 }

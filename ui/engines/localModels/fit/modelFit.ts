@@ -58,7 +58,11 @@ const LEAST_CONTEXT_SIZE = 8192
 const USABLE_SHARE = 0.85
 
 /** As much context as there is room for beside the model, and no more than it can read. */
-export function chooseContextSize(model: Pick<GGUFModelFacts, 'fileSize' | 'maxContextSize' | 'bytesPerToken'> | undefined, chats: number, systemInfo: SystemInfo | null): number {
+export function chooseContextSize(
+  model: Pick<GGUFModelFacts, 'fileSize' | 'maxContextSize' | 'bytesPerToken'> | undefined,
+  chats: number,
+  systemInfo: SystemInfo | null,
+): number {
   if (!model?.bytesPerToken || !systemInfo)
     return LEAST_CONTEXT_SIZE
   const { fileSize, maxContextSize, bytesPerToken } = model
@@ -78,7 +82,10 @@ const toGB = (mib: number): string => formatNumber(mib / 1024, { maximumFraction
 
 function describeModelMemoryFit({ kind, fitStatus, memoryRequiredMiB, memoryAvailableMiB, ramAvailableMiB }: ModelMemoryFit): Omit<ModelFitBadge, 'status'> {
   const verdict = t(`modelHub.localModels.fit.${VERDICTS[kind][fitStatus]}`)
-  const figures = t(`modelHub.localModels.fit.${FIGURES[kind]}`, { needed: toGB(memoryRequiredMiB), available: toGB(kind === 'cpu' ? ramAvailableMiB : memoryAvailableMiB) })
+  const figures = t(`modelHub.localModels.fit.${FIGURES[kind]}`, {
+    needed: toGB(memoryRequiredMiB),
+    available: toGB(kind === 'cpu' ? ramAvailableMiB : memoryAvailableMiB),
+  })
   return { verdict, tooltip: `${verdict} · ${figures}` }
 }
 

@@ -47,7 +47,12 @@ export function useModelImport(target: () => ImportTarget, onImported: () => voi
     if (!outcome)
       return tellError(text('failed', { file: name, reason: imported.isErr ? translateDesktopError(imported.error.message) : text('unusable') }), 8000)
     const { isNew, message } = outcome
-    useAppToast().add({ severity: isNew ? 'success' : 'info', summary: t('done'), detail: message || text(isNew ? 'imported' : 'unchanged', { file: name }), life: 5000 })
+    useAppToast().add({
+      severity: isNew ? 'success' : 'info',
+      summary: t('done'),
+      detail: message || text(isNew ? 'imported' : 'unchanged', { file: name }),
+      life: 5000,
+    })
     onImported()
   }
 

@@ -100,5 +100,15 @@ export function useLocalModelEditor(keeper: ModelKeeper, model: InstalledModel) 
     return done.isOk
   }
 
-  return { form, logo, templateState, isSaving, hasUnsavedChanges, startEngine, pickLogo, resetLogo: () => logo.value = model.hasOwnLogo ? null : undefined, save }
+  return {
+    form,
+    logo,
+    templateState,
+    isSaving,
+    hasUnsavedChanges,
+    startEngine,
+    pickLogo,
+    resetLogo: () => logo.value = model.hasOwnLogo ? null : undefined,
+    save,
+  }
 }

@@ -15,7 +15,9 @@ export const libraryAddress = (name: string): string => `${addressOf('ollamaLibr
 
 /** Models of Ollama's library, the most used first. It gives programs no list, so its page for readers is taken apart by the links to the models. */
 export async function searchOllamaLibrary(query: string): Promise<PublicModel[]> {
-  const response = await (getDesktopFetch() ?? fetch)(`${addressOf('ollamaLibrary')}/search?q=${encodeURIComponent(query)}`, { signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) })
+  const response = await (getDesktopFetch() ?? fetch)(`${addressOf('ollamaLibrary')}/search?q=${encodeURIComponent(query)}`, {
+    signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS),
+  })
   if (!response.ok)
     throw new Error(`Ollama's library answered with status ${response.status}`)
   const page = new DOMParser().parseFromString(await response.text(), 'text/html')

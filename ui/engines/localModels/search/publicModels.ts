@@ -105,9 +105,13 @@ const ADDRESSES = /```[\s\S]*?```|`[^`\n]*`|(?:(!\[[^\]\n]*\]\(<?|<img\s[^>]*?sr
 
 /** Completes addresses that are paths within the repository. */
 function withWholeAddresses(card: string, id: string): string {
-  return card.replace(ADDRESSES, (found: string, picture?: string, link?: string, address?: string) => address === undefined || /^(?:#|\/\/|[a-z][a-z\d+.-]*:)/i.test(address)
-    ? found
-    : `${picture ?? link}${new URL(address, `${repositoryAddress(id)}/${picture ? 'resolve' : 'blob'}/main/`).href}`)
+  return card.replace(
+    ADDRESSES,
+    (found: string, picture?: string, link?: string, address?: string) =>
+      address === undefined || /^(?:#|\/\/|[a-z][a-z\d+.-]*:)/i.test(address)
+        ? found
+        : `${picture ?? link}${new URL(address, `${repositoryAddress(id)}/${picture ? 'resolve' : 'blob'}/main/`).href}`,
+  )
 }
 
 /** What its authors say of a model, without the facts for machines at the start; empty where they say nothing. */

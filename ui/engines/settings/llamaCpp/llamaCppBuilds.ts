@@ -17,7 +17,13 @@ export const labelOfBuild = (variant?: LlamaCppVariant): string | undefined => v
 
 /** The builds for this machine; none if there is only one. */
 export function llamaCppBuilds({ isMac, isWin, isWinArm64 }: Pick<DesktopFlags, 'isMac' | 'isWin' | 'isWinArm64'>): EngineBuild<LlamaCppVariant>[] {
-  const ids: LlamaCppVariant[] = isMac ? [] : !isWin ? ['cpu', 'vulkan'] : isWinArm64 ? ['cpu', 'cuda-13.4', 'opencl'] : ['cpu', 'cuda-12.4', 'cuda-13.3', 'vulkan', 'rocm', 'sycl']
+  const ids: LlamaCppVariant[] = isMac
+    ? []
+    : !isWin
+        ? ['cpu', 'vulkan']
+        : isWinArm64
+          ? ['cpu', 'cuda-13.4', 'opencl']
+          : ['cpu', 'cuda-12.4', 'cuda-13.3', 'vulkan', 'rocm', 'sycl']
   return ids.map(id => ({ id, ...BUILDS[id] }))
 }
 

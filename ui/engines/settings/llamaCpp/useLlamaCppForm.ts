@@ -47,10 +47,14 @@ export function useLlamaCppForm() {
   const variables = computed(() => readVariables(fields.value.advanced))
   const originsProblem = computed(() => {
     const origins = allowedOrigins(fields.value).split(',')
-    return origins.length > 1 && !origins.includes('*') ? t('llamaCpp.oneOrigin', { service: t('llamacppService'), studio: t('sharedService.configs.studioAccess.title') }) : undefined
+    return origins.length > 1 && !origins.includes('*')
+      ? t('llamaCpp.oneOrigin', { service: t('llamacppService'), studio: t('sharedService.configs.studioAccess.title') })
+      : undefined
   })
   // During an installation saving would have to wait, and prompts with it.
-  const canSave = computed(() => !setup.installation && variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins) && !originsProblem.value)
+  const canSave = computed(() =>
+    !setup.installation && variables.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins) && !originsProblem.value,
+  )
 
   function save(): Promise<Result<unknown>> {
     const { advanced, keepAliveTimeout, ...configs } = withoutGaps(fields.value)

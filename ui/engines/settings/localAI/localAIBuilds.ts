@@ -7,7 +7,9 @@ const LABELS: Record<LocalAIServiceVariant, string | undefined> = { cuda: 'NVIDI
 export const labelOfBuild = (variant?: LocalAIServiceVariant): string | undefined => variant && LABELS[variant]
 
 /** The builds for this machine; none if there is only one. The CUDA build also runs without a card by NVIDIA. */
-export function localAIBuilds({ isMac, isWinArm64, isLinuxArm64 }: Pick<DesktopFlags, 'isMac' | 'isWinArm64' | 'isLinuxArm64'>): EngineBuild<'cuda' | 'rocm'>[] {
+export function localAIBuilds(
+  { isMac, isWinArm64, isLinuxArm64 }: Pick<DesktopFlags, 'isMac' | 'isWinArm64' | 'isLinuxArm64'>,
+): EngineBuild<'cuda' | 'rocm'>[] {
   return isMac || isWinArm64 || isLinuxArm64
     ? []
     : [{ id: 'cuda', label: 'CUDA', icon: 'IconNvidia' }, { id: 'rocm', label: 'ROCm', icon: 'tabler:brand-amd' }]

@@ -52,12 +52,20 @@ export function useLocalAIForm() {
   const variables = computed(() => readVariables(fields.value.advanced))
   const parameters = computed(() => fields.value.parameters.trim() ? parseProviderOptions(fields.value.parameters) : {})
   // During an installation saving would have to wait, and prompts with it.
-  const canSave = computed(() => !setup.installation && variables.value !== undefined && parameters.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins))
+  const canSave = computed(() =>
+    !setup.installation && variables.value !== undefined && parameters.value !== undefined && !findWrongOrigin(fields.value.allowedNetworkOrigins),
+  )
 
   function save(): Promise<Result<unknown>> {
     // A number that was emptied is the usual one again.
-    const { advanced, keepAliveTimeout, parameters: text, ...configs } = Object.fromEntries(changes.value.map(([name, value]) => [name, value ?? fieldsOf()[name as keyof Fields]])) as Partial<Fields>
-    const modelConfigs = { ...service.info?.modelConfigs, ...keepAliveTimeout !== undefined && { keepAliveTimeout }, ...text !== undefined && { advancedConfigs: parameters.value } }
+    const { advanced, keepAliveTimeout, parameters: text, ...configs } = Object.fromEntries(
+      changes.value.map(([name, value]) => [name, value ?? fieldsOf()[name as keyof Fields]]),
+    ) as Partial<Fields>
+    const modelConfigs = {
+      ...service.info?.modelConfigs,
+      ...keepAliveTimeout !== undefined && { keepAliveTimeout },
+      ...text !== undefined && { advancedConfigs: parameters.value },
+    }
     // These fields are only added to requests to the models, so the engine need not restart.
     const isForCallsAlone = changes.value.every(([name]) => name === 'parameters' || name === 'keepAliveTimeout')
     return saveFields(() => isForCallsAlone

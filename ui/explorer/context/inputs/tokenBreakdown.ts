@@ -3,16 +3,42 @@ import type { BudgetStatus } from '../simulator/tokenBudget.ts'
 import { budgetStatus } from '../simulator/tokenBudget.ts'
 
 /** What one request costs of the window. */
-export interface TokenBreakdown extends Omit<RecipeTokens, 'truncatePrompt'> { promptTotal: number, total: number, limit: number, remaining: number, percent: number, status: BudgetStatus }
+export interface TokenBreakdown extends Omit<RecipeTokens, 'truncatePrompt'> {
+  promptTotal: number
+  total: number
+  limit: number
+  remaining: number
+  percent: number
+  status: BudgetStatus
+}
 
 export function toTokenBreakdown({ system, history, user, output }: RecipeTokens, limit: number): TokenBreakdown {
   const promptTotal = system + history + user
   const total = promptTotal + output
-  return { system, history, user, output, promptTotal, total, limit, remaining: limit - total, percent: limit > 0 ? 100 * total / limit : 0, status: budgetStatus(total, limit) }
+  return {
+    system,
+    history,
+    user,
+    output,
+    promptTotal,
+    total,
+    limit,
+    remaining: limit - total,
+    percent: limit > 0 ? 100 * total / limit : 0,
+    status: budgetStatus(total, limit),
+  }
 }
 
 /** The same after vLLM has cut the prompt. */
-export interface VllmEffectiveBudget { keepPrompt: number, droppedPrompt: number, total: number, remaining: number, percent: number, status: BudgetStatus, roomForOutput: number }
+export interface VllmEffectiveBudget {
+  keepPrompt: number
+  droppedPrompt: number
+  total: number
+  remaining: number
+  percent: number
+  status: BudgetStatus
+  roomForOutput: number
+}
 
 /** Without a cap, the whole prompt is sent. */
 export function toVllmBudget({ promptTotal, output, limit }: TokenBreakdown, cap: number): VllmEffectiveBudget {

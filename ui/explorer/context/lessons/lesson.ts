@@ -9,7 +9,13 @@ import { compareTexts } from '#ui/core/texts/compareNames.ts'
 export type ContextExplorerLessonLevel = 'beginner' | 'intermediate' | 'advanced'
 
 /** What a step may look at to see whether it is done. */
-export interface LessonSituation { state: ContextExplorerState, result: MemoryFitResult, guide: ContextExplorerGuide, promptRecipe: PromptRecipe, tokens: TokenChip[] }
+export interface LessonSituation {
+  state: ContextExplorerState
+  result: MemoryFitResult
+  guide: ContextExplorerGuide
+  promptRecipe: PromptRecipe
+  tokens: TokenChip[]
+}
 
 export interface ContextExplorerLessonStep {
   title: string

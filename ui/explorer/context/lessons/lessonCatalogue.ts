@@ -3,7 +3,9 @@ import type { ChipType, TokenChip } from '../simulator/tokenChips.ts'
 import type { ContextExplorerLesson, ContextExplorerLessonStep } from './lesson.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 
-type LessonEntry = Omit<ContextExplorerLesson, 'title' | 'description' | 'steps'> & { steps: (Omit<ContextExplorerLessonStep, 'title' | 'body'> & { key: string })[] }
+type LessonEntry = Omit<ContextExplorerLesson, 'title' | 'description' | 'steps'> & {
+  steps: (Omit<ContextExplorerLessonStep, 'title' | 'body'> & { key: string })[]
+}
 
 const hasArrived = ({ exiting, entering, placeholder }: TokenChip) => !exiting && !entering && !placeholder
 const countChips = (tokens: TokenChip[], type: ChipType) => tokens.filter(chip => chip.type === type && hasArrived(chip)).length
@@ -72,7 +74,13 @@ const LESSONS: LessonEntry[] = [
     minutes: 3,
     start: { state: { engine: 'mlx', model: '7b', contextLengthOverride: 4096 }, prompt: { historyTokens: 2048, outputTokens: 1024 } },
     steps: [
-      { key: 'play', anchor: 'cl-sim-play', spotlights: ['cl-model-view'], side: 'top', guard: ({ tokens }) => tokens.some(({ exitReason }) => exitReason === 'oom') },
+      {
+        key: 'play',
+        anchor: 'cl-sim-play',
+        spotlights: ['cl-model-view'],
+        side: 'top',
+        guard: ({ tokens }) => tokens.some(({ exitReason }) => exitReason === 'oom'),
+      },
       { key: 'edge', anchor: 'cl-model-view', side: 'bottom' },
       { key: 'stop', anchor: 'cl-sim-reset', side: 'top', guard: isEmptied },
     ],
@@ -100,7 +108,8 @@ const LESSONS: LessonEntry[] = [
         key: 'keep',
         anchor: 'cl-vllm-truncate-slider',
         side: 'right',
-        guard: ({ state, promptRecipe }) => promptRecipe.truncatePromptTokens > 0 && promptRecipe.truncatePromptTokens + promptRecipe.outputTokens <= state.contextLengthOverride,
+        guard: ({ state, promptRecipe }) =>
+          promptRecipe.truncatePromptTokens > 0 && promptRecipe.truncatePromptTokens + promptRecipe.outputTokens <= state.contextLengthOverride,
       },
       { key: 'reset', anchor: 'cl-sim-reset', side: 'top', guard: isEmptied },
       { key: 'again', ...simulate, guard: ({ tokens }) => isAnswered(tokens) },
@@ -110,11 +119,18 @@ const LESSONS: LessonEntry[] = [
     id: 'team',
     level: 'advanced',
     minutes: 6,
-    start: { state: { engine: 'vllm', model: '7b', quantization: 'q4', kvCacheDtype: 'fp16', hardware: card24GB, contextLengthOverride: 8192, concurrentUsers: 1 } },
+    start: {
+      state: { engine: 'vllm', model: '7b', quantization: 'q4', kvCacheDtype: 'fp16', hardware: card24GB, contextLengthOverride: 8192, concurrentUsers: 1 },
+    },
     steps: [
       { key: 'twelve', anchor: 'cl-concurrency-slider', side: 'right', guard: ({ state }) => state.concurrentUsers >= 12 },
       { key: 'limit', anchor: 'cl-concurrency-slider', side: 'right', guard: ({ state, result }) => state.concurrentUsers > result.maxConcurrentUsers },
-      { key: 'shorter', anchor: 'cl-engine-param-max_model_len', side: 'right', guard: ({ state, result }) => state.concurrentUsers <= result.maxConcurrentUsers },
+      {
+        key: 'shorter',
+        anchor: 'cl-engine-param-max_model_len',
+        side: 'right',
+        guard: ({ state, result }) => state.concurrentUsers <= result.maxConcurrentUsers,
+      },
       { key: 'share', anchor: 'cl-engine-param-gpu_memory_utilization', side: 'right', guard: ({ state }) => state.gpuMemoryUtilization < 0.9 },
     ],
   },

@@ -28,7 +28,11 @@ interface PopoverOptions {
 
 export function placePopover({ hole, popover, viewport, preferred, isSelect, gap, margin }: PopoverOptions): { side: Side, left: number, top: number } {
   const inside = (value: number, size: number, available: number) => Math.max(margin, Math.min(available - margin - size, value))
-  const place = (side: Side, left: number, top: number) => ({ side, left: inside(left, popover.width, viewport.width), top: inside(top, popover.height, viewport.height) })
+  const place = (side: Side, left: number, top: number) => ({
+    side,
+    left: inside(left, popover.width, viewport.width),
+    top: inside(top, popover.height, viewport.height),
+  })
   if (!hole)
     return place('bottom', (viewport.width - popover.width) / 2, (viewport.height - popover.height) / 2)
 

@@ -12,7 +12,13 @@ import { lessonCatalogue } from './lessonCatalogue.ts'
 const GUARD_PERIOD = 200
 
 /** Leads from the choice of a lesson through its steps to its end. */
-export function useContextExplorerLessons({ simulator, guide, selectMode }: { simulator: ContextExplorerSimulator, guide: ContextExplorerGuide, selectMode: (mode: ContextExplorerGuide['mode']) => void }) {
+export function useContextExplorerLessons(
+  { simulator, guide, selectMode }: {
+    simulator: ContextExplorerSimulator
+    guide: ContextExplorerGuide
+    selectMode: (mode: ContextExplorerGuide['mode']) => void
+  },
+) {
   const { state, promptRecipe } = simulator
   const lessonDialogOpen = ref(false)
   const lessonQuery = ref('')

@@ -49,7 +49,8 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
 
   /** Answers whether the turn goes on: it ends after a refusal or a reset. */
   async function addTokens(type: ChipType, count: number, overflowBehavior: OverflowBehavior, turn: number): Promise<boolean> {
-    const decide = (incomingChips: number) => decideContextOverflow({ activeChips: liveChips().length, incomingChips, chipLimit: chipLimit(), overflowBehavior })
+    const decide = (incomingChips: number) =>
+      decideContextOverflow({ activeChips: liveChips().length, incomingChips, chipLimit: chipLimit(), overflowBehavior })
     const { status, chipsToInsert, chipsToTruncate } = decide(toChips(count))
     if (status === 'rejected' || chipsToTruncate > 0)
       overflow.value = overflowBehavior

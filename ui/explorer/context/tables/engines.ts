@@ -52,7 +52,17 @@ export const EXPLORER_ENGINES: Record<EngineId, ExplorerEngine> = {
     supportsConcurrency: true,
     parameters: [
       { key: 'max_model_len', label: '--max-model-len', scope: 'startup', ...contextKnob },
-      { key: 'gpu_memory_utilization', label: '--gpu-memory-utilization', type: 'slider', min: 0.1, max: 1, step: 0.05, default: 0.9, scope: 'startup', field: 'gpuMemoryUtilization' },
+      {
+        key: 'gpu_memory_utilization',
+        label: '--gpu-memory-utilization',
+        type: 'slider',
+        min: 0.1,
+        max: 1,
+        step: 0.05,
+        default: 0.9,
+        scope: 'startup',
+        field: 'gpuMemoryUtilization',
+      },
     ],
   },
   mlx: {
@@ -75,7 +85,18 @@ export const EXPLORER_ENGINES: Record<EngineId, ExplorerEngine> = {
     supportsConcurrency: true,
     parameters: [
       { key: 'ctx_size', label: '-c (context size)', scope: 'startup', ...contextKnob },
-      { key: 'parallel', label: '-np (parallel)', type: 'number', min: 1, max: 32, step: 1, default: 1, unit: 'slots', scope: 'startup', field: 'parallelSequences' },
+      {
+        key: 'parallel',
+        label: '-np (parallel)',
+        type: 'number',
+        min: 1,
+        max: 32,
+        step: 1,
+        default: 1,
+        unit: 'slots',
+        scope: 'startup',
+        field: 'parallelSequences',
+      },
     ],
   },
 }

@@ -58,7 +58,8 @@ function unlinkAddresses(body: HTMLElement): void {
 function keepLines(html: string): string {
   const body = parse(html)
   unlinkAddresses(body)
-  body.querySelectorAll('p').forEach(text => text.innerHTML = text.innerHTML.replaceAll('\n', '<br>').replace(/ {2,}|(?<=^|<br>) /g, spaces => '&nbsp;'.repeat(spaces.length)))
+  body.querySelectorAll('p')
+    .forEach(text => text.innerHTML = text.innerHTML.replaceAll('\n', '<br>').replace(/ {2,}|(?<=^|<br>) /g, spaces => '&nbsp;'.repeat(spaces.length)))
   return body.innerHTML
 }
 
@@ -92,7 +93,16 @@ function markLineEnds(html: string): string {
 
 async function renderPiece(markdown: string, isPrompt: boolean): Promise<string> {
   try {
-    const { html } = await renderBesidePage({ markdown, isPrompt, isWrapped: true, modules: isPrompt ? PROMPT_MODULES : MODULES, isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] })
+    const { html } = await renderBesidePage({
+      markdown,
+      isPrompt,
+      isWrapped: true,
+      modules: isPrompt ? PROMPT_MODULES : MODULES,
+      isDollarText: false,
+      texts: {} as RenderingTexts,
+      codeTheme: '',
+      sources: [],
+    })
     const shown = withoutMessageParts(html)
     // Prompts show codes as they are typed, also those that `notesAsText` has written.
     if (isPrompt)
@@ -114,7 +124,10 @@ function notesAsText(markdown: string): string {
 }
 
 /** Markdown as the editor takes it in. The beginning of a long text can be read before the rest is there. */
-export async function markdownToDocument(markdown: string, { isPrompt = false, onBeginning }: { isPrompt?: boolean, onBeginning?: (html: string) => void } = {}): Promise<string> {
+export async function markdownToDocument(
+  markdown: string,
+  { isPrompt = false, onBeginning }: { isPrompt?: boolean, onBeginning?: (html: string) => void } = {},
+): Promise<string> {
   const pieces: string[] = []
   for (const block of splitStreamingMarkdown(notesAsText(markdown), false).stableBlocks) {
     const last = pieces.at(-1)
@@ -181,7 +194,10 @@ const ESCAPED = /\\((?=\p{ASCII})[^a-z\d\s]|\n)|&#x([\dA-F]+);/giu
 
 /** What a person typed is read sign by sign. */
 function withoutEscapes(markdown: string): string {
-  return changeOutsideCode(markdown, text => text.replace(ESCAPED, (_, sign?: string, code?: string) => sign ?? String.fromCodePoint(Number.parseInt(code!, 16))).replaceAll('\u00A0', ' '))
+  return changeOutsideCode(
+    markdown,
+    text => text.replace(ESCAPED, (_, sign?: string, code?: string) => sign ?? String.fromCodePoint(Number.parseInt(code!, 16))).replaceAll('\u00A0', ' '),
+  )
 }
 
 /** A document as models and other screens read it. */

@@ -12,7 +12,10 @@ const isPrompt = ({ role }: MessageNode): boolean => role === USER_ROLE
 
 /** The text of a message as a document. */
 export function readDocument(node: MessageNode, text = getMessageContentText(node.content), onBeginning?: (html: string) => void): Promise<string> {
-  return markdownToDocument(isPrompt(node) ? text : withSourceAddresses(stripSourceMarkersFromText(text), sourcesIn(node)), { isPrompt: isPrompt(node), onBeginning })
+  return markdownToDocument(isPrompt(node) ? text : withSourceAddresses(stripSourceMarkersFromText(text), sourcesIn(node)), {
+    isPrompt: isPrompt(node),
+    onBeginning,
+  })
 }
 
 /** The changed document of a message as its text. What nobody has edited stays as it was written. */

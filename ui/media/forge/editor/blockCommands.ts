@@ -45,5 +45,7 @@ export function insertBlock(editor: Editor, position: number): void {
   const isEmpty = node.type.name === 'paragraph' && node.content.size === 0
   const start = isEmpty ? position : position + node.nodeSize
   const chain = editor.chain()
-  ;(isEmpty ? chain.insertContentAt(start + 1, '/') : chain.insertContentAt(start, { type: 'paragraph', content: [{ type: 'text', text: '/' }] })).focus(start + 2).run()
+  ;(isEmpty ? chain.insertContentAt(start + 1, '/') : chain.insertContentAt(start, { type: 'paragraph', content: [{ type: 'text', text: '/' }] }))
+    .focus(start + 2)
+    .run()
 }

@@ -56,7 +56,11 @@ const isAddress = (text: string): boolean => /^(?:[a-z][a-z\d+-]*:|www\.|[^\s@]+
 /** All that a document can hold: what markdown can say, folded sections, and the writer. */
 export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
   return [
-    basics.configure({ listItem: false, underline: { HTMLAttributes: { 'data-markup': '' } }, link: { openOnClick: false, defaultProtocol: 'https', shouldAutoLink: isAddress } }),
+    basics.configure({
+      listItem: false,
+      underline: { HTMLAttributes: { 'data-markup': '' } },
+      link: { openOnClick: false, defaultProtocol: 'https', shouldAutoLink: isAddress },
+    }),
     ...tables,
     listItem,
     formula,

@@ -5,7 +5,14 @@ import { t } from '#ui/core/i18n/i18n.ts'
 
 export const shifted = ['sup', 'sub'].map(tag => Mark.create({ name: tag, parseHTML: () => [{ tag }], renderHTML: () => [tag, 0] }))
 /** The reading above a word. Text typed behind the word does not belong to it. */
-export const readings = ['ruby', 'rt', 'rp'].map(tag => Mark.create({ name: tag, inclusive: false, parseHTML: () => [{ tag }, { tag: `span[data-reading=${tag}]` }], renderHTML: () => [tag, { 'data-markup': '' }, 0] }))
+export const readings = ['ruby', 'rt', 'rp'].map(tag =>
+  Mark.create({
+    name: tag,
+    inclusive: false,
+    parseHTML: () => [{ tag }, { tag: `span[data-reading=${tag}]` }],
+    renderHTML: () => [tag, { 'data-markup': '' }, 0],
+  }),
+)
 
 /** A formula's source stands beside its drawing, or alone if it could not be read. */
 const formulaOf = (element: HTMLElement): string => (element.querySelector('annotation') ?? element.querySelector('code') ?? element).textContent.trim()
@@ -66,7 +73,12 @@ export const picture = Node.create({
     if (isOwn(src))
       return ['img', { src, alt }]
     const site = URL.parse(src, 'https://page.invalid')?.host ?? src
-    return ['button', { 'type': 'button', 'class': 'remote-picture', 'data-picture': src, 'data-alt': alt }, ['span', { class: 'remote-picture-site' }, t('forge.pictureFrom', { site })], ['span', alt]]
+    return [
+      'button',
+      { 'type': 'button', 'class': 'remote-picture', 'data-picture': src, 'data-alt': alt },
+      ['span', { class: 'remote-picture-site' }, t('forge.pictureFrom', { site })],
+      ['span', alt],
+    ]
   },
   // A click puts the picture in place of its button, which must not look like a change of the text.
   addNodeView: () => ({ node }) => {

@@ -7,7 +7,9 @@ const SIGN_OF_ITEM = /(<li\b[^<>]*>\s*(?:<p\b[^<>]*>\s*)?)([☑☐])/g
 
 /** Copied messages have signs in place of their boxes. Copied documents have boxes, so a sign there is text. */
 function boxesOfSigns(html: string): string {
-  return html.includes('data-pm-slice') ? html : html.replace(SIGN_OF_ITEM, (_, start: string, sign: string) => `${start}<input type="checkbox"${sign === '☑' ? ' checked' : ''}>`)
+  return html.includes('data-pm-slice')
+    ? html
+    : html.replace(SIGN_OF_ITEM, (_, start: string, sign: string) => `${start}<input type="checkbox"${sign === '☑' ? ' checked' : ''}>`)
 }
 
 /** A line of a list. With a box it is a task. */

@@ -18,7 +18,9 @@ export const placeholders = Extension.create({
         decorations: ({ doc, selection: { $anchor } }) => {
           const { parent, depth } = $anchor
           const text = this.editor.isEditable && parent.isTextblock && parent.childCount === 0 && textFor(parent.type.name, $anchor.node(depth - 1).type.name)
-          return text ? DecorationSet.create(doc, [Decoration.node($anchor.before(), $anchor.after(), { 'class': 'is-empty', 'data-placeholder': t(text) })]) : null
+          return text
+            ? DecorationSet.create(doc, [Decoration.node($anchor.before(), $anchor.after(), { 'class': 'is-empty', 'data-placeholder': t(text) })])
+            : null
         },
       },
     })]

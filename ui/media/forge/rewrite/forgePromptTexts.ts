@@ -1,7 +1,22 @@
 import { USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 
 export const FORGE_REWRITES = ['simplify', 'fixSpellingAndGrammar', 'makeShorter', 'makeLonger', 'tldr', 'emojify'] as const
-export const FORGE_TONES = ['academic', 'business', 'casual', 'childFriendly', 'conversational', 'emotional', 'humorous', 'informative', 'inspirational', 'professional', 'narrative', 'objective', 'persuasive', 'poetic'] as const
+export const FORGE_TONES = [
+  'academic',
+  'business',
+  'casual',
+  'childFriendly',
+  'conversational',
+  'emotional',
+  'humorous',
+  'informative',
+  'inspirational',
+  'professional',
+  'narrative',
+  'objective',
+  'persuasive',
+  'poetic',
+] as const
 
 export type ForgePromptId = typeof FORGE_REWRITES[number] | `changeTone.${typeof FORGE_TONES[number]}`
 

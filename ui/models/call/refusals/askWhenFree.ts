@@ -21,7 +21,12 @@ function secondsUntilFree(error: unknown): number | undefined {
 export interface Pauses { ms: number }
 
 /** Asks again when a provider that takes only so many requests a minute has room for this one. Meanwhile the reply says what it waits for. */
-export async function askWhenFree<T>(ask: () => PromiseLike<T>, signal = new AbortController().signal, replyId?: string, pauses: Pauses = { ms: 0 }): Promise<T> {
+export async function askWhenFree<T>(
+  ask: () => PromiseLike<T>,
+  signal = new AbortController().signal,
+  replyId?: string,
+  pauses: Pauses = { ms: 0 },
+): Promise<T> {
   const firstTry = performance.now()
   // Some services always say "1 second".
   for (let leastSeconds = 0; ; leastSeconds = leastSeconds * 2 || 2) {

@@ -12,7 +12,9 @@ const WANTS_PROPERTIES = /parameters\\*",[\\n\s]*"properties/
 const withProperties = (schema: Schema): Schema => ({ ...schema, properties: schema.properties ?? {} })
 
 const isOpenList = (part: unknown) => isRecord(part) && [part.type].flat().includes('array') && part.items === undefined && part.prefixItems === undefined
-const withItems = (schema: Schema): Schema => JSON.parse(JSON.stringify(schema), (_, part: unknown) => isOpenList(part) ? { ...part as object, items: {} } : part) as Schema
+function withItems(schema: Schema): Schema {
+  return JSON.parse(JSON.stringify(schema), (_, part: unknown) => isOpenList(part) ? { ...part as object, items: {} } : part) as Schema
+}
 
 /** Completes the parameters of tools only for a server that refuses them as they are: llama.cpp reads "items: {}" as "records only", and its models could no longer fill a list of words. */
 export const completeTools: Mend = {

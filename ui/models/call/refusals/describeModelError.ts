@@ -46,13 +46,17 @@ const isFormatError = (error: unknown) => isNamed(error, 'AI_JSONParseError', 'A
 
 /** What the network calls a connection that was lost on the way. */
 const IS_LOST = /^(?:other side closed|terminated|socket hang up|network error)$/i
-const isBrokenOff = (error: unknown) => isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError') || (error instanceof Error && IS_LOST.test(error.message))
+function isBrokenOff(error: unknown) {
+  return isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError') || (error instanceof Error && IS_LOST.test(error.message))
+}
 
 const textIn = (value: unknown) => typeof value === 'string' && value.trim() ? value.trim() : undefined
 
 /** Some servers give their reasons as a list, with the place of each. */
 function reasonsIn(detail: unknown): string | undefined {
-  const reasons = Array.isArray(detail) ? detail.map(({ loc, msg }: { loc?: unknown[], msg?: unknown }) => [loc?.slice(1).join('.'), textIn(msg)].filter(Boolean).join(': ')) : []
+  const reasons = Array.isArray(detail)
+    ? detail.map(({ loc, msg }: { loc?: unknown[], msg?: unknown }) => [loc?.slice(1).join('.'), textIn(msg)].filter(Boolean).join(': '))
+    : []
   return textIn(reasons.filter(Boolean).join('; '))
 }
 
@@ -68,7 +72,17 @@ export function findExplanation(answer: unknown): string | undefined {
   // A provider that passes requests on has the other one's answer in `raw`; its own message says little.
   const passedOn = body?.error?.metadata?.raw
   return (typeof passedOn === 'string' ? findExplanation(tryParseJson(passedOn)) ?? plainTextOf(passedOn) : findExplanation(passedOn))
-    ?? [body?.error?.message, body?.error, body?.message, body?.detail, reasonsIn(body?.detail ?? body?.message?.detail), body?.errors?.[0]?.message, body?.Message].map(textIn).find(text => text !== undefined)
+    ?? [
+      body?.error?.message,
+      body?.error,
+      body?.message,
+      body?.detail,
+      reasonsIn(body?.detail ?? body?.message?.detail),
+      body?.errors?.[0]?.message,
+      body?.Message,
+    ]
+      .map(textIn)
+      .find(text => text !== undefined)
 }
 
 /** Some servers answer 404 to all that they cannot do, so the text must say that the model is gone. */
@@ -78,9 +92,13 @@ const IS_GONE = /not[_ ]found|not exist|no such|no longer|deprecated|decommissio
 const ABOUT_CONNECTION = /^Cannot connect to API: |; if the root CA is installed locally.*/g
 
 /** Without a word of the provider the adapters repeat the name of the status. */
-const messageIn = ({ responseBody, message, cause }: APICallError) => cause ? message.replace(ABOUT_CONNECTION, '') : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? message
+function messageIn({ responseBody, message, cause }: APICallError) {
+  return cause ? message.replace(ABOUT_CONNECTION, '') : findExplanation(tryParseJson(responseBody)) ?? plainTextOf(responseBody) ?? message
+}
 
-const holdsPicture = (sent: unknown): boolean => typeof sent === 'string' ? /^(?:data:)?image\//.test(sent) : typeof sent === 'object' && sent !== null && Object.values(sent).some(holdsPicture)
+function holdsPicture(sent: unknown): boolean {
+  return typeof sent === 'string' ? /^(?:data:)?image\//.test(sent) : typeof sent === 'object' && sent !== null && Object.values(sent).some(holdsPicture)
+}
 
 interface Refusal {
   error: APICallError
@@ -93,7 +111,8 @@ interface Refusal {
 }
 
 /** Vendors report missing credit with all kinds of status. */
-const HAS_NO_CREDIT = /credit balance is too low|have any credits|all available credits|insufficient balance|balance is insufficient|exceeded_current_quota_error/i
+const HAS_NO_CREDIT
+  = /credit balance is too low|have any credits|all available credits|insufficient balance|balance is insufficient|exceeded_current_quota_error/i
 
 /** One vendor also says "insufficient_quota" when the tokens of a minute are used up. */
 const isQuotaOfMinute = ({ error, answer }: Refusal) => error.url.includes('aliyuncs.com') || answer.includes('#token-limit')
@@ -103,8 +122,10 @@ const REASONS = {
   certificate: ({ status, said }) => !status && /certificate/i.test(said),
   notEncrypted: ({ status, said }) => !status && /wrong version number|packet length too long/i.test(said),
   unreachable: ({ status }) => !status,
-  noCredit: refusal => refusal.status === 402 || HAS_NO_CREDIT.test(refusal.answer) || (refusal.answer.includes('insufficient_quota') && !isQuotaOfMinute(refusal)),
-  forbidden: ({ status, said }) => status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|must be verified|has not been used in project/i.test(said),
+  noCredit: refusal =>
+    refusal.status === 402 || HAS_NO_CREDIT.test(refusal.answer) || (refusal.answer.includes('insufficient_quota') && !isQuotaOfMinute(refusal)),
+  forbidden: ({ status, said }) =>
+    status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|must be verified|has not been used in project/i.test(said),
   // One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider.
   refused: ({ status, said, isPage }) => status === 401 || (status === 403 && !isPage) || (status === 400 && /\bapi key\b/i.test(said)),
   // Some servers answer 413 to too many tokens, too.
@@ -114,7 +135,9 @@ const REASONS = {
   retired: ({ status, said, answer }) => status === 404 && /\bmodel/i.test(said) && IS_GONE.test(`${said} ${answer}`),
   wrongAddress: ({ status, said }) => status === 404 && /^(?:404 page )?not found$/i.test(said),
   tooLittleMemory: ({ said }) => /requires more system memory/i.test(said),
-  unavailable: ({ status, said, isPage }) => status >= 500 && (isPage || /^(?:internal server error|bad gateway|service unavailable|gateway time-?out)$|^(?:the server had an error|error code:)/i.test(said)),
+  unavailable: ({ status, said, isPage }) =>
+    status >= 500
+    && (isPage || /^(?:internal server error|bad gateway|service unavailable|gateway time-?out)$|^(?:the server had an error|error code:)/i.test(said)),
   // 501 is for what a server cannot do at all.
   busy: ({ status }) => status === 429 || status > 501,
   unreadable: ({ status, error }) => status < 300 && isFormatError(error.cause),
@@ -138,12 +161,16 @@ function describeRefusal(error: APICallError): string {
   const said = messageIn(error)
   const reason = reasonOfRefusal(error)
   const seconds = reason === 'busy' ? waitOf(error) : undefined
-  return reason ? t(`modelCall.${seconds ? 'busyFor' : reason}`, { said: withFullStop(said), status: error.statusCode, time: seconds && formatWait(seconds) }) : said
+  return reason
+    ? t(`modelCall.${seconds ? 'busyFor' : reason}`, { said: withFullStop(said), status: error.statusCode, time: seconds && formatWait(seconds) })
+    : said
 }
 
 /** How servers whose context the user can make larger refuse a prompt as too long. */
 const IS_TOO_LONG = /exceeds the (?:available )?context (?:length|size)/i
-const withAdvice = (message: string) => IS_TOO_LONG.test(message) ? t('modelCall.tooLong', { said: withFullStop(message), setting: t('modelParams.numCtx') }) : message
+function withAdvice(message: string) {
+  return IS_TOO_LONG.test(message) ? t('modelCall.tooLong', { said: withFullStop(message), setting: t('modelParams.numCtx') }) : message
+}
 
 /** All that a browser tells a page about a request that did not come through. */
 const IS_HELD_BACK = /^(?:failed to fetch|load failed|networkerror when attempting)/i
@@ -169,7 +196,9 @@ function messageOf(error: unknown): string {
 /** Brings an error in the middle of a reply into the form of one before it. */
 function asRefusal(error: unknown): unknown {
   const { message = '', statusCode, data } = (error ?? {}) as Partial<ModelCallError>
-  return isNamed(error, 'AI_StreamProviderError') && statusCode ? new APICallError({ message, statusCode, responseBody: JSON.stringify({ error: data }), url: '', requestBodyValues: {} }) : error
+  return isNamed(error, 'AI_StreamProviderError') && statusCode
+    ? new APICallError({ message, statusCode, responseBody: JSON.stringify({ error: data }), url: '', requestBodyValues: {} })
+    : error
 }
 
 /** Whatever a model call failed with as an error whose message a person understands. */

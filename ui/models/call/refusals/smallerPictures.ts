@@ -22,7 +22,9 @@ function withChangedPictures(prompt: LanguageModelV4Prompt, change: (picture: Pi
       return { ...message, content: changed(message.content) }
     if (message.role !== 'tool')
       return message
-    const content = message.content.map(part => part.type === 'tool-result' && part.output.type === 'content' ? { ...part, output: { ...part.output, value: changed(part.output.value) } } : part)
+    const content = message.content.map(part =>
+      part.type === 'tool-result' && part.output.type === 'content' ? { ...part, output: { ...part.output, value: changed(part.output.value) } } : part,
+    )
     return { ...message, content }
   })
 }

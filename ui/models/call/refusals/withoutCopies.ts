@@ -5,7 +5,9 @@ export const ATTACHED_TEXT = /(?<=(?:<FILE_NAME>\n(.*)\n<\/FILE_NAME>\n)?<(FILE_
 /** Shorter texts are hardly longer than the note in their place. */
 const LEAST_LENGTH = 1000
 
-const noteInPlaceOf = (text: string) => `[You already have this text. It is the latest one further up in the conversation that has this name and begins with "${text.slice(0, 100).toWellFormed()}"]`
+function noteInPlaceOf(text: string) {
+  return `[You already have this text. It is the latest one further up in the conversation that has this name and begins with "${text.slice(0, 100).toWellFormed()}"]`
+}
 
 /**
  * Leaves out attached texts that an earlier message has: the files of a persona stand at each of its prompts.

@@ -23,7 +23,9 @@ const NOTE = { type: 'text', text: '[A picture that you cannot see; the user see
 type UserContent = Extract<LanguageModelV4Prompt[number], { role: 'user' }>['content']
 
 const isPicture = (part: { type: string, mediaType?: string }) => part.type === 'file' && part.mediaType?.startsWith('image')
-const countPictures = (prompt: LanguageModelV4Prompt) => prompt.reduce((count, { role, content }) => count + (role === 'user' ? content.filter(isPicture).length : 0), 0)
+function countPictures(prompt: LanguageModelV4Prompt) {
+  return prompt.reduce((count, { role, content }) => count + (role === 'user' ? content.filter(isPicture).length : 0), 0)
+}
 
 /** Joins texts: adapters send plain text only for a single part, and some of these servers take nothing else. */
 function joinTexts(parts: UserContent): UserContent {

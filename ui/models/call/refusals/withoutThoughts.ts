@@ -2,15 +2,21 @@ import type { LanguageModelV4Message, LanguageModelV4Prompt } from '@ai-sdk/prov
 import type { Mend } from './askAgain.ts'
 
 /** A message holds thoughts as "reasoning_content" or "reasoning", signatures of Gemini as "extra_content". The "reasoning" of the request itself is how much to think. */
-const refusesFields = (text: string) => /(?:reasoning|extra)_content|messages.{1,99}\breasoning\b/s.test(text) && /unsupported|not permitted|unexpected property/i.test(text)
+function refusesFields(text: string) {
+  return /(?:reasoning|extra)_content|messages.{1,99}\breasoning\b/s.test(text) && /unsupported|not permitted|unexpected property/i.test(text)
+}
 
 /** Only the account and the model that have sealed a thought can open it. */
-const refusesSeals = (text: string) => /\bitem\b.{1,12}\brs_|signature.{1,6}thinking/i.test(text) || (/encrypted.content/i.test(text) && /verif|decrypt/i.test(text))
+function refusesSeals(text: string) {
+  return /\bitem\b.{1,12}\brs_|signature.{1,6}thinking/i.test(text) || (/encrypted.content/i.test(text) && /verif|decrypt/i.test(text))
+}
 
 /** Where a refusal repeats the conversation, a thought in it may hold the word "missing" far from the field. */
 const missesThoughts = (text: string) => /reasoning_content.{1,40}(?:missing|passed back)|missing .{0,9}reasoning_content/is.test(text)
 
-const holdsThoughts = (prompt: LanguageModelV4Prompt) => prompt.some(({ role, content }) => role === 'assistant' && content.some(part => part.type === 'reasoning' || part.providerOptions))
+function holdsThoughts(prompt: LanguageModelV4Prompt) {
+  return prompt.some(({ role, content }) => role === 'assistant' && content.some(part => part.type === 'reasoning' || part.providerOptions))
+}
 
 function leaveOutThoughts(prompt: LanguageModelV4Prompt): LanguageModelV4Prompt {
   return prompt.map(message => message.role === 'assistant'

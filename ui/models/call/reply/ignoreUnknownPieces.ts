@@ -4,7 +4,9 @@ import { TypeValidationError } from '@ai-sdk/provider'
 import { logWarn } from '#ui/core/log/log.ts'
 import { findExplanation } from '../refusals/describeModelError.ts'
 
-const isUnknownPiece = (part: LanguageModelV4StreamPart) => part.type === 'error' && TypeValidationError.isInstance(part.error) && !findExplanation(part.error.value)
+function isUnknownPiece(part: LanguageModelV4StreamPart) {
+  return part.type === 'error' && TypeValidationError.isInstance(part.error) && !findExplanation(part.error.value)
+}
 
 /** Vendors add new kinds of events to their streams. One that its adapter does not know must not end the reply. */
 function withoutUnknownPieces(): TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart> {
@@ -19,7 +21,9 @@ function withoutUnknownPieces(): TransformStream<LanguageModelV4StreamPart, Lang
       seen.call ||= part.type === 'tool-call'
       // Some adapters then call the whole reply an error. Only a reply that came to its end has told what it used.
       const isWhole = part.type === 'finish' && part.finishReason.unified === 'error' && part.usage.outputTokens.total !== undefined
-      controller.enqueue(isWhole && seen.unknown && !seen.error ? { ...part, finishReason: { unified: seen.call ? 'tool-calls' : 'stop', raw: undefined } } : part)
+      controller.enqueue(
+        isWhole && seen.unknown && !seen.error ? { ...part, finishReason: { unified: seen.call ? 'tool-calls' : 'stop', raw: undefined } } : part,
+      )
     },
   })
 }

@@ -7,7 +7,9 @@ const FRAME_MS = 16
 type Controller = TransformStreamDefaultController<LanguageModelV4StreamPart>
 type Delta = Extract<LanguageModelV4StreamPart, { type: 'text-delta' | 'reasoning-delta' }>
 
-const isPlainDelta = (part: LanguageModelV4StreamPart): part is Delta => (part.type === 'text-delta' || part.type === 'reasoning-delta') && !part.providerMetadata
+function isPlainDelta(part: LanguageModelV4StreamPart): part is Delta {
+  return (part.type === 'text-delta' || part.type === 'reasoning-delta') && !part.providerMetadata
+}
 
 function joinDeltas(signal: AbortSignal | undefined): TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart> {
   let held: Delta | undefined

@@ -59,7 +59,8 @@ export function saveRunUsage({ call, modelInfo, usageSource }: ModelRun, { usage
     return
   const { promptTokens, completionTokens, totalTokens } = usage
   const providerType = call.provider.metadata.providerId
-  const costs = (steps.length > 0 ? steps : [usage]).map(step => useTokenCost().calculateCostFromTokens({ providerType, modelId: modelInfo.id, modelIdInResponse, ...step }))
+  const costs = (steps.length > 0 ? steps : [usage])
+    .map(step => useTokenCost().calculateCostFromTokens({ providerType, modelId: modelInfo.id, modelIdInResponse, ...step }))
   const sumOf = (part: keyof TokenCost) => costs.reduce((sum, cost) => sum + cost[part], 0)
   void useInsightsLanguageModelUsageStore().saveInsightsLanguageModelUsage({
     providerId: modelInfo.providerId,

@@ -155,7 +155,12 @@ export async function readModelStream(run: ModelRun): Promise<void> {
   }
 
   // Errors come as events too; without a listener the library prints them.
-  const { stream } = streamText({ ...call.options, abortSignal: signal, onError: () => {}, onLanguageModelCallEnd: ({ usage, modelId }) => noteUsage(usage, modelId) })
+  const { stream } = streamText({
+    ...call.options,
+    abortSignal: signal,
+    onError: () => {},
+    onLanguageModelCallEnd: ({ usage, modelId }) => noteUsage(usage, modelId),
+  })
   const forgetQuitting = onBeforeQuit(bookSteps)
   try {
     for await (const event of stream) {

@@ -7,7 +7,19 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 export type EndReason = Exclude<NonNullable<MessageExtras['endReason']>, 'refused'>
 
 /** Adapters take these for an end like any other, or do not know them. Claude rests in a long search, Gemini gives up in the middle of a text, other servers fail. */
-const BROKEN_OFF = ['pause_turn', 'LANGUAGE', 'OTHER', 'MALFORMED_RESPONSE', 'UNEXPECTED_TOOL_CALL', 'TOO_MANY_TOOL_CALLS', 'error', 'abort', 'insufficient_system_resource', 'malformed_model_output', 'malformed_tool_use']
+const BROKEN_OFF = [
+  'pause_turn',
+  'LANGUAGE',
+  'OTHER',
+  'MALFORMED_RESPONSE',
+  'UNEXPECTED_TOOL_CALL',
+  'TOO_MANY_TOOL_CALLS',
+  'error',
+  'abort',
+  'insufficient_system_resource',
+  'malformed_model_output',
+  'malformed_tool_use',
+]
 const TOO_LONG = /^(?:model_length|max_tokens|model_context_window_exceeded)$/i
 
 /** Why a reply ended. "error" means that there would have been more, and that the provider can be asked to go on. */

@@ -39,10 +39,17 @@ function upsertToolCallPart(parts: MessagePart[], event: ToolEvent, output?: unk
 }
 
 /** What a model is told of a tool that failed, and what the reader of the reply sees. Vendors report a failure of their own tools as a record. */
-const toolErrorOutput = (error: unknown) => ({ type: 'error-text', value: error instanceof Error ? error.message : typeof error === 'string' ? error : tryStringifyJson(error) ?? String(error) })
+function toolErrorOutput(error: unknown) {
+  return {
+    type: 'error-text',
+    value: error instanceof Error ? error.message : typeof error === 'string' ? error : tryStringifyJson(error) ?? String(error),
+  }
+}
 
 /** Azure leaves a finished search at the status "searching", which its adapter takes for a failure. */
-const isFinishedSearch = ({ providerExecuted, error }: ToolEvent & { error: unknown }) => providerExecuted === true && (error as { status?: unknown } | null)?.status === 'searching'
+function isFinishedSearch({ providerExecuted, error }: ToolEvent & { error: unknown }) {
+  return providerExecuted === true && (error as { status?: unknown } | null)?.status === 'searching'
+}
 
 export interface ReasoningOutput { text: string, providerMetadata?: Record<string, unknown> }
 
@@ -138,7 +145,8 @@ export function createReplyParts(existing: MessagePart[] = []) {
     addToolResult: (event: ToolEvent, output: unknown) => upsertToolCallPart(parts, event, output),
 
     /** The input of the call is kept: the one in an error may be anything that the model wrote. */
-    addToolError: (event: ToolEvent & { error: unknown }) => upsertToolCallPart(parts, { ...event, input: undefined }, isFinishedSearch(event) ? {} : toolErrorOutput(event.error)),
+    addToolError: (event: ToolEvent & { error: unknown }) =>
+      upsertToolCallPart(parts, { ...event, input: undefined }, isFinishedSearch(event) ? {} : toolErrorOutput(event.error)),
   }
 }
 

@@ -8,7 +8,8 @@ const ENGINES = ['llamacpp', 'mlx', 'mlxRemote', 'lmStudio']
 
 /** Engines continue half a reply by themselves. */
 function continuesTexts({ metadata }: LanguageModelProvider): boolean {
-  return isOllamaCompatibleProvider(metadata.providerId) || ENGINES.includes(metadata.providerId) || (metadata.providerId === 'openaiCompatible' && runsOwnModels(metadata))
+  return isOllamaCompatibleProvider(metadata.providerId) || ENGINES.includes(metadata.providerId)
+    || (metadata.providerId === 'openaiCompatible' && runsOwnModels(metadata))
 }
 
 /** Most providers refuse a conversation that ends with half a reply, or answer it like any message: these are asked to go on. */

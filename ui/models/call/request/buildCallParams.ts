@@ -9,7 +9,9 @@ import { normalizeModelParams, parseProviderOptions, providerOptionsKeyFor } fro
 
 type OptionRecord = Record<string, unknown>
 
-export const mergeModelParams = ({ modelParams, advancedModelParams }: ModelInfo): OptionRecord => normalizeModelParams({ ...modelParams, ...advancedModelParams })
+export function mergeModelParams({ modelParams, advancedModelParams }: ModelInfo): OptionRecord {
+  return normalizeModelParams({ ...modelParams, ...advancedModelParams })
+}
 
 export const findRegistryModel = (provider: LanguageModelProvider, modelId: string) => provider.models.find(({ id }) => id === modelId)
 
@@ -58,7 +60,9 @@ function withoutSecondSampler(vendorId: string, modelId: string, params: CallPar
 }
 
 /** What a call sends beside its messages. The order of the steps matters: some replace what earlier ones built. */
-export async function buildCallParams({ modelInfo, provider, hasTools }: { modelInfo: ModelInfo, provider: LanguageModelProvider, hasTools: boolean }): Promise<CallParams> {
+export async function buildCallParams(
+  { modelInfo, provider, hasTools }: { modelInfo: ModelInfo, provider: LanguageModelProvider, hasTools: boolean },
+): Promise<CallParams> {
   const vendorId = provider.metadata.providerId
   const key = providerOptionsKeyFor(vendorId)
   const model = findRegistryModel(provider, modelInfo.id)
@@ -84,8 +88,12 @@ export async function buildCallParams({ modelInfo, provider, hasTools }: { model
 
   const ownOptions = parseProviderOptions(saved?.[key]) ?? saved
   const { thinkingBudget, reasoningEffort, ...others } = params
-  if (thinkingBudget)
-    params = { ...others, providerOptions: { [key]: { ...ownOptions, thinkingConfig: { ...parseProviderOptions(ownOptions?.thinkingConfig), thinkingBudget } } } }
+  if (thinkingBudget) {
+    params = {
+      ...others,
+      providerOptions: { [key]: { ...ownOptions, thinkingConfig: { ...parseProviderOptions(ownOptions?.thinkingConfig), thinkingBudget } } },
+    }
+  }
   if (reasoningEffort)
     params = { ...others, providerOptions: { [key]: { ...ownOptions, reasoningEffort } } }
 

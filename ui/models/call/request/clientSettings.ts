@@ -3,18 +3,44 @@ import { isOllamaCompatibleProvider, isZivuCliProxyProvider } from '../../provid
 import { extraParameterHeaders } from '../../providers/vendorFetch.ts'
 import { parseProviderOptions } from './modelParams.ts'
 
-const CLIENT_SETTINGS = ['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'stopSequences', 'seed', 'maxRetries', 'providerOptions']
+const CLIENT_SETTINGS = [
+  'maxOutputTokens',
+  'temperature',
+  'topP',
+  'topK',
+  'presencePenalty',
+  'frequencyPenalty',
+  'stopSequences',
+  'seed',
+  'maxRetries',
+  'providerOptions',
+]
 
 /** The program acts on these itself, or has translated them for the vendors that know them. */
 const OWN_PARAMETERS = [
-  ...['contextMessagesCount', 'truncationStrategy', 'numParallel', 'numCtx', 'numGpu', 'numThread', 'minP', 'repeatPenalty', 'repeatLastN', 'mirostat', 'mirostatTau', 'mirostatEta'],
+  ...[
+    'contextMessagesCount',
+    'truncationStrategy',
+    'numParallel',
+    'numCtx',
+    'numGpu',
+    'numThread',
+    'minP',
+    'repeatPenalty',
+    'repeatLastN',
+    'mirostat',
+    'mirostatTau',
+    'mirostatEta',
+  ],
   ...['toolChoice', 'nativeTools', 'useSearchGrounding', 'useXaiResponsesApi', 'think', 'thinkingBudget', 'reasoningEffort'],
 ]
 
 /** The adapter of these vendors drops `topK`, though most of their servers know it. */
 const takesTopK = (vendorId: string) => ['openaiCompatible', 'lmStudio', 'mlx', 'mlxRemote', 'vornHalyx'].includes(vendorId) || isZivuCliProxyProvider(vendorId)
 
-const pick = (params: CallParams, isWanted: (name: string) => boolean) => Object.fromEntries(Object.entries(params).filter(([name, value]) => value !== undefined && isWanted(name)))
+function pick(params: CallParams, isWanted: (name: string) => boolean) {
+  return Object.fromEntries(Object.entries(params).filter(([name, value]) => value !== undefined && isWanted(name)))
+}
 
 function withOption({ providerOptions, ...settings }: CallParams, key: string, options: Record<string, unknown>): CallParams {
   return { ...settings, providerOptions: { ...providerOptions, [key]: { ...options, ...providerOptions?.[key] } } }
@@ -32,7 +58,10 @@ export function toClientSettings(vendorId: string, params: CallParams): CallPara
     // Only when thinking is given as an option, the adapter adds its budget to the length of the reply.
     const { thinking, ...others } = extras
     const { budget_tokens: budgetTokens, ...kind } = thinking as Record<string, unknown>
-    return toClientSettings(vendorId, withOption({ ...settings, ...others }, 'anthropic', { thinking: { ...kind, ...budgetTokens === undefined ? {} : { budgetTokens } } }))
+    return toClientSettings(
+      vendorId,
+      withOption({ ...settings, ...others }, 'anthropic', { thinking: { ...kind, ...budgetTokens === undefined ? {} : { budgetTokens } } }),
+    )
   }
   if (Object.keys(extras).length === 0)
     return settings

@@ -19,7 +19,18 @@ const OTHER_NAMES: Record<string, string> = {
   stop: 'stopSequences',
 }
 
-const NUMBERS = new Set(['maxOutputTokens', 'temperature', 'topP', 'topK', 'presencePenalty', 'frequencyPenalty', 'seed', 'numCtx', 'thinkingBudget', 'maxRetries'])
+const NUMBERS = new Set([
+  'maxOutputTokens',
+  'temperature',
+  'topP',
+  'topK',
+  'presencePenalty',
+  'frequencyPenalty',
+  'seed',
+  'numCtx',
+  'thinkingBudget',
+  'maxRetries',
+])
 const WHOLE_NUMBERS = new Set(['maxOutputTokens', 'topK', 'seed', 'numCtx', 'maxRetries'])
 
 function normalizeValue(name: string, value: unknown): unknown {
@@ -51,7 +62,12 @@ export function normalizeModelParams(params: Record<string, unknown> = {}): Reco
 }
 
 /** For answers that replace the text that the model reads: these must fail rather than rest on a part of it. */
-export const readingAll = (modelInfo: ModelInfo): ModelInfo => ({ ...modelInfo, advancedModelParams: { ...modelInfo.advancedModelParams, truncationStrategy: 'none' } })
+export function readingAll(modelInfo: ModelInfo): ModelInfo {
+  return {
+    ...modelInfo,
+    advancedModelParams: { ...modelInfo.advancedModelParams, truncationStrategy: 'none' },
+  }
+}
 
 /** Saved provider options are a record, its JSON text, or nothing. */
 export function parseProviderOptions(saved: unknown): Record<string, unknown> | undefined {

@@ -43,6 +43,7 @@ export function moveToolPictures(prompt: LanguageModelV4Prompt, canSee: boolean)
 export function toolPicturesMiddleware(canSee: boolean): LanguageModelMiddleware {
   return {
     specificationVersion: 'v4',
-    transformParams: async ({ params, model }) => canSee && TAKES_PICTURES.test(model.provider) ? params : { ...params, prompt: moveToolPictures(params.prompt, canSee) },
+    transformParams: async ({ params, model }) =>
+      canSee && TAKES_PICTURES.test(model.provider) ? params : { ...params, prompt: moveToolPictures(params.prompt, canSee) },
   }
 }

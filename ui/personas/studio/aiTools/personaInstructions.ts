@@ -3,7 +3,14 @@ import type { PersonaDraft } from '../assistants/personaDraft.ts'
 import type { TraitProfile } from './personaTraits.ts'
 import { buildTraitProfileText } from './personaTraits.ts'
 
-export interface GeneratorOptions { description: string, includeTags: boolean, tagCount: number, includeFewShots: boolean, fewShotPairCount: number, traits: TraitProfile }
+export interface GeneratorOptions {
+  description: string
+  includeTags: boolean
+  tagCount: number
+  includeFewShots: boolean
+  fewShotPairCount: number
+  traits: TraitProfile
+}
 export interface ImproverOptions { improvementNotes: string, traits: TraitProfile }
 export interface TaggerOptions { tagCount: number, customInstructions: string }
 export interface FewShotOptions { pairCount: number, mode: 'add' | 'replace', customInstructions: string }
@@ -92,11 +99,21 @@ export function generatorMessage({ description, includeTags, tagCount, includeFe
 }
 
 export function improverMessage(persona: DescribedPersona, { improvementNotes, traits }: ImproverOptions): string {
-  return paragraphs('Improve this persona.', formatPersonaForModel(persona), improvementNotes.trim() && `Improvement goals:\n${improvementNotes.trim()}`, buildTraitProfileText(traits))
+  return paragraphs(
+    'Improve this persona.',
+    formatPersonaForModel(persona),
+    improvementNotes.trim() && `Improvement goals:\n${improvementNotes.trim()}`,
+    buildTraitProfileText(traits),
+  )
 }
 
 export function taggerMessage(persona: DescribedPersona & { tags: readonly string[] }, { tagCount, customInstructions }: TaggerOptions): string {
-  return paragraphs(`Suggest exactly ${tagCount} tags in all.`, formatPersonaForModel(persona), persona.tags.length > 0 && `It has these already, suggest others: ${persona.tags.join(', ')}`, further(customInstructions))
+  return paragraphs(
+    `Suggest exactly ${tagCount} tags in all.`,
+    formatPersonaForModel(persona),
+    persona.tags.length > 0 && `It has these already, suggest others: ${persona.tags.join(', ')}`,
+    further(customInstructions),
+  )
 }
 
 export function fewShotMessage(persona: DescribedPersona, { pairCount, customInstructions }: FewShotOptions): string {

@@ -40,18 +40,38 @@ export function readExamples(value: unknown): FewShotPrompt[] {
 }
 
 function readPersona(reply: string) {
-  const value = extractJsonFromModelText(reply, ['systemPrompt', 'prompt', 'systemPromptMode', 'name', 'description', 'extras', 'fewShotPrompts', 'suggestedTags'])
+  const value = extractJsonFromModelText(reply, [
+    'systemPrompt',
+    'prompt',
+    'systemPromptMode',
+    'name',
+    'description',
+    'extras',
+    'fewShotPrompts',
+    'suggestedTags',
+  ])
   const record = isRecord(value) ? value : {}
   const systemPrompt = extractTextFromValue(record.systemPrompt ?? record.prompt, { isWhole: true })
   const mode = PROMPT_MODES.find(({ value }) => value === record.systemPromptMode)?.value as SystemPrompt['mode']
-  return systemPrompt ? { record, persona: { systemPrompt, systemPromptMode: mode, description: firstText(record, ['description']), extras: sanitizeGeneratedExtras(record.extras) } } : undefined
+  return systemPrompt
+    ? {
+        record,
+        persona: { systemPrompt, systemPromptMode: mode, description: firstText(record, ['description']), extras: sanitizeGeneratedExtras(record.extras) },
+      }
+    : undefined
 }
 
 export const readImprovedPersona = (reply: string): ImprovedPersona | undefined => readPersona(reply)?.persona
 
 export function readGeneratedPersona(reply: string): GeneratedPersona | undefined {
   const { record, persona } = readPersona(reply) ?? {}
-  return persona && { ...persona, name: firstText(record!, ['name', 'title']) ?? '', fewShotPrompts: readExamples(record!.fewShotPrompts), suggestedTags: normalizeTagList(readTags(record!.suggestedTags ?? record!.tags)) }
+  return persona
+    && {
+      ...persona,
+      name: firstText(record!, ['name', 'title']) ?? '',
+      fewShotPrompts: readExamples(record!.fewShotPrompts),
+      suggestedTags: normalizeTagList(readTags(record!.suggestedTags ?? record!.tags)),
+    }
 }
 
 export function readFewShots(reply: string): FewShotPrompt[] | undefined {

@@ -15,7 +15,14 @@ import { startTraits } from './personaTraits.ts'
 
 function startOptions() {
   return {
-    generator: { description: '', includeTags: true, tagCount: 3, includeFewShots: true, fewShotPairCount: 2, traits: startTraits('chattiness', 'formality', 'detailLevel', 'pushback') } as GeneratorOptions,
+    generator: {
+      description: '',
+      includeTags: true,
+      tagCount: 3,
+      includeFewShots: true,
+      fewShotPairCount: 2,
+      traits: startTraits('chattiness', 'formality', 'detailLevel', 'pushback'),
+    } as GeneratorOptions,
     improver: { improvementNotes: '', traits: startTraits() } as ImproverOptions,
     tagger: { tagCount: 3, customInstructions: '' } as TaggerOptions,
     fewShots: { pairCount: 2, mode: 'add', customInstructions: '' } as FewShotOptions,
@@ -40,7 +47,8 @@ export function usePersonaAITools() {
   /** Each tool is called with settings of its own. */
   const callSettings = reactive<Partial<Record<PersonaToolName, ModelCallSettings>>>({})
 
-  const canRun = (tool: PersonaToolName, { systemPrompt }: PersonaDraft): boolean => model.value !== null && (tool === 'generator' ? options.generator.description : systemPrompt.text).trim() !== ''
+  const canRun = (tool: PersonaToolName, { systemPrompt }: PersonaDraft): boolean =>
+    model.value !== null && (tool === 'generator' ? options.generator.description : systemPrompt.text).trim() !== ''
 
   return {
     options,
@@ -53,7 +61,13 @@ export function usePersonaAITools() {
         return
       const request = { modelInfo: { ...model.value!, ...callSettings[tool] }, maxOutputTokens: 4096 }
       if (tool === 'generator') {
-        await generator.run({ ...request, systemPrompt: PERSONA_GENERATOR_SYSTEM_PROMPT, userMessage: generatorMessage(options.generator), temperature: 0.7, read: readGeneratedPersona })
+        await generator.run({
+          ...request,
+          systemPrompt: PERSONA_GENERATOR_SYSTEM_PROMPT,
+          userMessage: generatorMessage(options.generator),
+          temperature: 0.7,
+          read: readGeneratedPersona,
+        })
       }
       else if (tool === 'improver') {
         const before: Sent = { systemPrompt: draft.systemPrompt.text, description: draft.description }
@@ -69,11 +83,23 @@ export function usePersonaAITools() {
         })
       }
       else if (tool === 'fewShots') {
-        await fewShots.run({ ...request, systemPrompt: FEW_SHOT_SYSTEM_PROMPT, userMessage: fewShotMessage(draft, options.fewShots), temperature: 0.7, read: readFewShots })
+        await fewShots.run({
+          ...request,
+          systemPrompt: FEW_SHOT_SYSTEM_PROMPT,
+          userMessage: fewShotMessage(draft, options.fewShots),
+          temperature: 0.7,
+          read: readFewShots,
+        })
       }
       else {
         const [existing, maxTags] = [[...draft.tags], options.tagger.tagCount]
-        await tagger.run({ ...request, systemPrompt: PERSONA_TAGGER_SYSTEM_PROMPT, userMessage: taggerMessage(draft, options.tagger), temperature: 0.3, read: reply => readSuggestedTags(reply, { existing, maxTags }) })
+        await tagger.run({
+          ...request,
+          systemPrompt: PERSONA_TAGGER_SYSTEM_PROMPT,
+          userMessage: taggerMessage(draft, options.tagger),
+          temperature: 0.3,
+          read: reply => readSuggestedTags(reply, { existing, maxTags }),
+        })
       }
     },
     reset(tool: PersonaToolName): void {

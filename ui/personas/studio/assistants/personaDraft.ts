@@ -31,5 +31,10 @@ export function emptyPersona(): PersonaDraft {
 
 export function toDraft(source: PersonaContent, tags: readonly string[]): PersonaDraft {
   const content = copyRecord(contentOf(source))
-  return { ...content, systemPrompt: { text: content.systemPrompt.text ?? '', mode: content.systemPrompt.mode ?? 'append' }, fewShotPrompts: pairShots(content.fewShotPrompts), tags: [...tags] }
+  return {
+    ...content,
+    systemPrompt: { text: content.systemPrompt.text ?? '', mode: content.systemPrompt.mode ?? 'append' },
+    fewShotPrompts: pairShots(content.fewShotPrompts),
+    tags: [...tags],
+  }
 }

@@ -3,7 +3,10 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 const ROLES = { user: 'User', assistant: 'Assistant', system: 'System' }
 
 /** What a persona is told, as a text for people and other programs. */
-export function toMarkdown({ name, description, systemPrompt, fewShotPrompts }: Pick<PersonaRow, 'name' | 'description' | 'systemPrompt' | 'fewShotPrompts'>, tags: readonly string[]): string {
+export function toMarkdown(
+  { name, description, systemPrompt, fewShotPrompts }: Pick<PersonaRow, 'name' | 'description' | 'systemPrompt' | 'fewShotPrompts'>,
+  tags: readonly string[],
+): string {
   return [
     '# Assistant Persona Prompt',
     `Persona: ${name}`,

@@ -86,7 +86,12 @@ export function usePersonaActions({ open, editFolder, onDeleted }: PersonaAction
       tellError(text('defaultFolderError'))
   }
 
-  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: text(key), icon, command: () => void command(), ...more })
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({
+    label: text(key),
+    icon,
+    command: () => void command(),
+    ...more,
+  })
   const importItem = (folderId?: string) => item('import', 'tabler:file-import', () => files.chooseImport(folderId))
 
   return {

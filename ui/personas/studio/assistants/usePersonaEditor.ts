@@ -27,7 +27,10 @@ export const formIdOf = (personaId?: string): string => personaId ? `${FORM}${pe
 /** Element id of the field with the system prompt. */
 export const promptFieldIdOf = (formId: string): string => `${formId}-prompt`
 
-const keptDraft = z.object({ versionId: z.string().optional(), draft: z.looseObject({ name: z.string(), systemPrompt: z.looseObject({ text: z.string() }), tags: z.array(z.string()) }) })
+const keptDraft = z.object({
+  versionId: z.string().optional(),
+  draft: z.looseObject({ name: z.string(), systemPrompt: z.looseObject({ text: z.string() }), tags: z.array(z.string()) }),
+})
 
 /**
  * A persona while it is edited: the content of one of its versions, and how it is saved. Unsaved changes are
@@ -153,7 +156,8 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     const { tags, ...content } = copyRecord(draft.value)
     const saved = await Result.from(async () => {
       // Chats use a persona with the content of a version: the one that is open gets it.
-      const writeVersion = async (versionId?: string | null) => versionId ? (await updatePersonaVersionContent(versionId, { ...content, name: content.name.trim() }, tags)).unwrap() : undefined
+      const writeVersion = async (versionId?: string | null) =>
+        versionId ? (await updatePersonaVersionContent(versionId, { ...content, name: content.name.trim() }, tags)).unwrap() : undefined
       if (!id) {
         const row = (await store.savePersona({ ...content, folderId })).unwrap()
         return { row, written: await writeVersion(row.activeVersionId) }
@@ -228,7 +232,28 @@ export const usePersonaEditor = defineScopedStore((formId) => {
       write(typed)
   }
 
-  return { id, persona, versions, version, draft, isLoaded, hasFailed, isSaving, isShown, createdId, isGone, isDirty, load, leave, showVersion, discard: () => write(stored.value), save, saveAsVersion, activate, deleteVersion }
+  return {
+    id,
+    persona,
+    versions,
+    version,
+    draft,
+    isLoaded,
+    hasFailed,
+    isSaving,
+    isShown,
+    createdId,
+    isGone,
+    isDirty,
+    load,
+    leave,
+    showVersion,
+    discard: () => write(stored.value),
+    save,
+    saveAsVersion,
+    activate,
+    deleteVersion,
+  }
 })
 
 export type PersonaEditor = ReturnType<typeof usePersonaEditor>

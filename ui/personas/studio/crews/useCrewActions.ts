@@ -47,7 +47,12 @@ export function useCrewActions({ open, editFolder, onDeleted }: CrewActionsOptio
     },
   })
 
-  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`personaStudio.tree.${key}`), icon, command: () => void command(), ...more })
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({
+    label: t(`personaStudio.tree.${key}`),
+    icon,
+    command: () => void command(),
+    ...more,
+  })
   const newFolder = () => item('newFolder', 'tabler:folder-plus', () => editFolder({}))
 
   return {

@@ -9,7 +9,10 @@ import { useDraft } from '#ui/core/typing/drafts.ts'
 import { useCrewsStore } from '../../library/crewsStore.ts'
 import { usePersonasStore } from '../../library/personasStore.ts'
 
-export type CrewDraft = Pick<CrewRow, 'name' | 'description' | 'colorIcon' | 'responseMode'> & { contextMode: NonNullable<CrewRow['contextMode']>, personaIds: string[] }
+export type CrewDraft = Pick<CrewRow, 'name' | 'description' | 'colorIcon' | 'responseMode'> & {
+  contextMode: NonNullable<CrewRow['contextMode']>
+  personaIds: string[]
+}
 
 /** `before`: what was stored when the draft was typed. */
 const keptDraft = z.looseObject({ name: z.string(), personaIds: z.string().array(), before: z.looseObject({}).optional() })
@@ -29,7 +32,9 @@ export function useCrewEditor(crewId?: string) {
   const isDirty = computed(() => isLoaded.value && !isGone.value && JSON.stringify(draft.value) !== JSON.stringify(stored.value))
 
   const unsaved = useDraft(() => `crew:${crewId ?? 'new'}`)
-  watch([isDirty, draft], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify({ ...draft.value, before: stored.value }) : undefined), { deep: true })
+  watch([isDirty, draft], () => isLoaded.value && (unsaved.value = isDirty.value ? JSON.stringify({ ...draft.value, before: stored.value }) : undefined), {
+    deep: true,
+  })
 
   async function load(): Promise<void> {
     hasFailed.value = !(await Promise.all([store.loadCrews(), personas.loadPersonas()])).every(Boolean)
@@ -37,7 +42,14 @@ export function useCrewEditor(crewId?: string) {
       return
     if (crew.value) {
       const { name, description, colorIcon, responseMode, contextMode, personas } = crew.value
-      stored.value = copyRecord({ name, description, colorIcon, responseMode, contextMode: contextMode ?? 'independent', personaIds: personas.map(({ personaId }) => personaId) })
+      stored.value = copyRecord({
+        name,
+        description,
+        colorIcon,
+        responseMode,
+        contextMode: contextMode ?? 'independent',
+        personaIds: personas.map(({ personaId }) => personaId),
+      })
     }
     const { before, ...kept } = keptDraft.safeParse(tryParseJson(unsaved.value)).data ?? {}
     // Untouched fields may have been changed elsewhere since.

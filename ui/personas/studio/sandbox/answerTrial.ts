@@ -33,7 +33,11 @@ interface TrialTurn {
 }
 
 /** Shields what was said up to a message, as a chat does for a persona that wants it. */
-async function shield(node: MessageNode | undefined, position: 'before' | 'after', { chatId, persona, earlier, question, reply, signal }: TrialTurn): Promise<void> {
+async function shield(
+  node: MessageNode | undefined,
+  position: 'before' | 'after',
+  { chatId, persona, earlier, question, reply, signal }: TrialTurn,
+): Promise<void> {
   if (!node || persona.contextShieldInfo?.position !== position)
     return
   const isSummarizing = persona.contextShieldInfo.summarize === true
@@ -44,7 +48,10 @@ async function shield(node: MessageNode | undefined, position: 'before' | 'after
   const model = await modelForTask(chatId, 'contextShieldSummaryGeneration', reply)
   const summary = model.isErr
     ? Result.err(model.error)
-    : await generateContextShieldSummary({ modelInfo: model.value, lineageMessageNodes, targetShieldMessageId: node.id, abortSignal: signal }, { chatSplitId: chatId, conversationId: chatId })
+    : await generateContextShieldSummary(
+        { modelInfo: model.value, lineageMessageNodes, targetShieldMessageId: node.id, abortSignal: signal },
+        { chatSplitId: chatId, conversationId: chatId },
+      )
   node.contextShieldInfo = { isEnabled: true, contextSummary: summary.unwrap(({ message }) => message, () => undefined) }
   if (summary.isErr && !signal.aborted)
     reportMissingSummary(summary.error)
@@ -61,7 +68,12 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
   let last: Pick<ReplyUpdate, 'error' | 'finishReason' | 'sources'> = {}
   streamingMessageIds.add(reply.id)
   try {
-    const collected = await collectStreamingData({ splitId: chatId, prompt: getMessageContentText(question.content), extras: extrasOfPersona(persona, ''), modelInfo: persona.partialModelInfo })
+    const collected = await collectStreamingData({
+      splitId: chatId,
+      prompt: getMessageContentText(question.content),
+      extras: extrasOfPersona(persona, ''),
+      modelInfo: persona.partialModelInfo,
+    })
     const { modelInfo, extras } = collected.unwrap()
     question.attachments = extras.attachmentsContext?.attachments ?? null
     reply.modelInfo = modelInfo

@@ -9,7 +9,15 @@ import { useStudioModelStore } from '../studioModelStore.ts'
 import { useTrial } from './trial.ts'
 
 /** What trial chats that go together have in common. The prompt is what one compares. */
-const SHARED = ['partialModelInfo', 'partialRTDInfo', 'partialSelectableAttachments', 'partialToolsetsInfo', 'partialKnowledgeStacksInfo', 'partialLiveContextsInfo', 'contextShieldInfo'] as const
+const SHARED = [
+  'partialModelInfo',
+  'partialRTDInfo',
+  'partialSelectableAttachments',
+  'partialToolsetsInfo',
+  'partialKnowledgeStacksInfo',
+  'partialLiveContextsInfo',
+  'contextShieldInfo',
+] as const
 
 function sharedOf({ persona }: Trial): Partial<PersonaDraft> {
   return {

@@ -14,7 +14,9 @@ export function findSplitUserPersona(splitId: string): UserPersonaInfo | undefin
   return chosen ? useUserPersonasStore().findLoaded(chosen.id) ?? chosen : undefined
 }
 
-export const chooseUserPersona = (splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> => useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
+export function chooseUserPersona(splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> {
+  return useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
+}
 
 /** Answers whether there is a default user persona. */
 export async function takeDefaultUserPersona(splitId: string): Promise<boolean> {
@@ -46,7 +48,10 @@ export async function restoreUserPersona(splitId: string): Promise<void> {
 }
 
 /** For a request. What an earlier message knew of the user comes first, also when that user persona is gone. */
-export async function findUserPersona(splitId: string, given?: UserPersonaContext): Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined> {
+export async function findUserPersona(
+  splitId: string,
+  given?: UserPersonaContext,
+): Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined> {
   const id = given?.id ?? useSplitChoices(splitId).chosen.userPersonaInfo?.id
   const persona = id ? await useUserPersonasStore().findUserPersonaById(id) : undefined
   const context = given ?? (persona && toUserPersonaContext(persona))

@@ -28,7 +28,9 @@ export function readMemoryAnswer(reply: string): MemoryDraft | undefined {
 }
 
 /** Has a model make one memory of a message. */
-export function extractMemory({ node, splitId, conversationId, signal }: { node: MessageNode, splitId: string, conversationId: string, signal: AbortSignal }): Promise<Result<MemoryDraft>> {
+export function extractMemory(
+  { node, splitId, conversationId, signal }: { node: MessageNode, splitId: string, conversationId: string, signal: AbortSignal },
+): Promise<Result<MemoryDraft>> {
   return Result.from(async () => {
     const modelInfo = (await modelForTask(splitId, 'userPersonaMemoryExtraction', node)).unwrap()
     const content = await buildUserPersonaMemoryPrompt({ messageRole: node.role, messageText: textOfMessage(node).trim() })

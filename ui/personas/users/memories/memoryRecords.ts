@@ -23,5 +23,13 @@ export function toMemory({ pairs, ...draft }: MemoryDraft): UserPersonaMemory | 
   const [title, summary, detail] = [draft.title, draft.summary, draft.detail].map(text => text.trim()) as [string, string, string]
   const kept = pairs.map(({ id, key, value }) => ({ id, key: key.trim(), value: value.trim() })).filter(({ key, value }) => key || value)
   const firstWords = [title, summary, detail, ...kept.map(({ key, value }) => `${key} ${value}`.trim())].find(Boolean)
-  return firstWords ? { ...draft, title: title || beginningOf(firstWords.split('\n')[0]!, LONGEST_TITLE), summary: summary || null, detail: detail || null, ...draft.type === 'structured' && { pairs: kept } } : undefined
+  return firstWords
+    ? {
+        ...draft,
+        title: title || beginningOf(firstWords.split('\n')[0]!, LONGEST_TITLE),
+        summary: summary || null,
+        detail: detail || null,
+        ...draft.type === 'structured' && { pairs: kept },
+      }
+    : undefined
 }

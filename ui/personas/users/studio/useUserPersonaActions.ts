@@ -72,8 +72,14 @@ export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPerso
       tellError(text('folderError'))
   }
 
-  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: text(key), icon, command: () => void command(), ...more })
-  const defaultItem = (isDefault: boolean, key: string, command: () => unknown) => item(`${isDefault ? 'unset' : 'set'}${key}`, isDefault ? 'tabler:star-filled' : 'tabler:star', command)
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({
+    label: text(key),
+    icon,
+    command: () => void command(),
+    ...more,
+  })
+  const defaultItem = (isDefault: boolean, key: string, command: () => unknown) =>
+    item(`${isDefault ? 'unset' : 'set'}${key}`, isDefault ? 'tabler:star-filled' : 'tabler:star', command)
 
   return {
     deleteItems: deleteUserPersonas,

@@ -44,7 +44,9 @@ function toContent({ name, description, memories, ...look }: UserPersonaForm, be
 /** What was typed over an older form, on the one of today: a chat may have added a memory since. */
 function retype({ stored, form }: { stored: string, form: UserPersonaForm }, now: UserPersonaForm): UserPersonaForm {
   const before = JSON.parse(stored) as UserPersonaForm
-  const typed = Object.fromEntries(Object.entries(form).filter(([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field as keyof UserPersonaForm])))
+  const typed = Object.fromEntries(
+    Object.entries(form).filter(([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field as keyof UserPersonaForm])),
+  )
   const added = now.memories.filter(({ id }) => !before.memories.some(memory => memory.id === id))
   return { ...now, ...typed, ...typed.memories && { memories: [...form.memories, ...added] } }
 }

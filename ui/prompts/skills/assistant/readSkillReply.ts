@@ -13,7 +13,12 @@ function readSkillAt(reply: string, start: number): SkillDraft | undefined {
   if (!meta)
     return undefined
   const tags = /^tags:(.*)$/m.exec(text.slice(0, text.indexOf('\n---')))?.[1] ?? ''
-  return { skillId: toSkillName(meta.name), description: meta.description, instructions: readSkillInstructions(text), tags: normalizeTagList(tags.replace(/[[\]"']/g, '').split(',')) }
+  return {
+    skillId: toSkillName(meta.name),
+    description: meta.description,
+    instructions: readSkillInstructions(text),
+    tags: normalizeTagList(tags.replace(/[[\]"']/g, '').split(',')),
+  }
 }
 
 /** The skill file in a model's reply, with or without words and a fence around it; nothing when there is none. */

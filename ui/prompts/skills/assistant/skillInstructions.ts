@@ -72,7 +72,9 @@ const paragraphs = (...pieces: (string | false)[]): string => pieces.filter(Bool
 const further = (instructions: string) => instructions.trim() && `Additional instructions: ${instructions.trim()}`
 const fileOf = ({ skillId, ...text }: SkillDraft): string => `The skill:\n\n${buildSkillMdContent({ name: skillId, ...text })}`
 
-export function generatorMessage({ description, style, includeChecklist, checklistItems, includeExamples, exampleCount, includeTags, maxTags }: GeneratorOptions): string {
+export function generatorMessage(
+  { description, style, includeChecklist, checklistItems, includeExamples, exampleCount, includeTags, maxTags }: GeneratorOptions,
+): string {
   return paragraphs(
     `Write a skill for: ${description.trim()}`,
     STYLES[style],
@@ -87,9 +89,19 @@ export function improverMessage(draft: SkillDraft, { focus, strength, customInst
 }
 
 export function activationMessage(draft: SkillDraft, { precision, customInstructions }: ActivationOptions): string {
-  return paragraphs('Rewrite only the description of this skill. Answer with the head of the file alone, without instructions.', PRECISION[precision], further(customInstructions), fileOf(draft))
+  return paragraphs(
+    'Rewrite only the description of this skill. Answer with the head of the file alone, without instructions.',
+    PRECISION[precision],
+    further(customInstructions),
+    fileOf(draft),
+  )
 }
 
 export function taggerMessage(draft: SkillDraft, { maxTags, customInstructions }: { maxTags: number, customInstructions: string }): string {
-  return paragraphs(`Suggest exactly ${maxTags} tags in all.`, draft.tags.length > 0 && `It has these already, suggest others: ${draft.tags.join(', ')}`, further(customInstructions), fileOf(draft))
+  return paragraphs(
+    `Suggest exactly ${maxTags} tags in all.`,
+    draft.tags.length > 0 && `It has these already, suggest others: ${draft.tags.join(', ')}`,
+    further(customInstructions),
+    fileOf(draft),
+  )
 }

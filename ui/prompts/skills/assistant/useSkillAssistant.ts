@@ -14,7 +14,16 @@ import { activationMessage, generatorMessage, improverMessage, SKILL_IMPROVER_SY
 
 function startOptions() {
   return {
-    generator: { description: '', style: 'structured', includeChecklist: true, checklistItems: 5, includeExamples: true, exampleCount: 2, includeTags: true, maxTags: 3 } as GeneratorOptions,
+    generator: {
+      description: '',
+      style: 'structured',
+      includeChecklist: true,
+      checklistItems: 5,
+      includeExamples: true,
+      exampleCount: 2,
+      includeTags: true,
+      maxTags: 3,
+    } as GeneratorOptions,
     improver: { focus: 'activation', strength: 'medium', customInstructions: '' } as ImproverOptions,
     activation: { precision: 'balanced', customInstructions: '' } as ActivationOptions,
     tagger: { maxTags: 5, customInstructions: '' },
@@ -34,9 +43,12 @@ export function useSkillAssistant() {
   const writers = { generator: useModelTool<WrittenSkill>(), improver: useModelTool<WrittenSkill>(), activation: useModelTool<WrittenSkill>() }
   const tools = { ...writers, tagger: useModelTool<TagSuggestion>() }
   // Each workspace has models of its own.
-  const model = useSessionStorage<ModelInfo | null>(`skills-studio-assistant:${useWorkspacesStore().activeWorkspace?.id}`, null, { serializer: StorageSerializers.object })
+  const model = useSessionStorage<ModelInfo | null>(`skills-studio-assistant:${useWorkspacesStore().activeWorkspace?.id}`, null, {
+    serializer: StorageSerializers.object,
+  })
 
-  const canRun = (tool: ToolName, { description, instructions }: SkillDraft): boolean => model.value !== null && (tool === 'generator' ? options.generator.description : description + instructions).trim() !== ''
+  const canRun = (tool: ToolName, { description, instructions }: SkillDraft): boolean =>
+    model.value !== null && (tool === 'generator' ? options.generator.description : description + instructions).trim() !== ''
 
   return {
     options,
@@ -61,13 +73,31 @@ export function useSkillAssistant() {
         return improved && { ...improved, before }
       }
       if (tool === 'generator') {
-        await writers.generator.run({ ...request, systemPrompt: SKILL_WRITER_SYSTEM_PROMPT, userMessage: generatorMessage(options.generator), temperature: 0.7, read: readSkillReply })
+        await writers.generator.run({
+          ...request,
+          systemPrompt: SKILL_WRITER_SYSTEM_PROMPT,
+          userMessage: generatorMessage(options.generator),
+          temperature: 0.7,
+          read: readSkillReply,
+        })
       }
       else if (tool === 'improver') {
-        await writers.improver.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: improverMessage(draft, options.improver), temperature: 0.5, read: readImproved })
+        await writers.improver.run({
+          ...request,
+          systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT,
+          userMessage: improverMessage(draft, options.improver),
+          temperature: 0.5,
+          read: readImproved,
+        })
       }
       else if (tool === 'activation') {
-        await writers.activation.run({ ...request, systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT, userMessage: activationMessage(draft, options.activation), temperature: 0.5, read: readImproved })
+        await writers.activation.run({
+          ...request,
+          systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT,
+          userMessage: activationMessage(draft, options.activation),
+          temperature: 0.5,
+          read: readImproved,
+        })
       }
       else {
         await tools.tagger.run({

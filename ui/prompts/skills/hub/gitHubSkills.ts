@@ -49,7 +49,10 @@ export function describeGitHubApiError({ status, headers }: Pick<Response, 'stat
   if (status !== 429 && !(status === 403 && hasReachedLimit))
     return t('skills.gitHub.error', { status })
   const secondsOf = (name: string) => Number(headers.get(name) ?? Number.NaN)
-  const retryAt = Math.max(secondsOf('retry-after') > 0 ? Date.now() + secondsOf('retry-after') * 1000 : 0, hasReachedLimit ? secondsOf('x-ratelimit-reset') * 1000 || 0 : 0)
+  const retryAt = Math.max(
+    secondsOf('retry-after') > 0 ? Date.now() + secondsOf('retry-after') * 1000 : 0,
+    hasReachedLimit ? secondsOf('x-ratelimit-reset') * 1000 || 0 : 0,
+  )
   const time = formatDate(retryAt, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', timeZoneName: 'short' })
   return formatSentences([
     t(hasReachedLimit ? 'skills.gitHub.limitReached' : 'skills.gitHub.limiting'),
@@ -63,7 +66,9 @@ function failAsNetworkError(): never {
   throw new Error(t('skills.gitHub.networkError'))
 }
 
-const request = (address: string, headers?: HeadersInit): Promise<Response> => (getDesktopFetch() ?? fetch)(address, { headers, signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) }).catch(failAsNetworkError)
+function request(address: string, headers?: HeadersInit): Promise<Response> {
+  return (getDesktopFetch() ?? fetch)(address, { headers, signal: AbortSignal.timeout(DEFAULT_TIMEOUT_MS) }).catch(failAsNetworkError)
+}
 
 async function askApi<T>(path: string, schema: z.ZodType<T>): Promise<T> {
   const response = await request(`${addressOf('gitHubApi')}/repos/${path}`, { Accept: 'application/vnd.github.v3+json' })
@@ -76,7 +81,9 @@ const repository = z.object({ default_branch: z.string().optional() })
 const tree = z.object({ tree: z.object({ path: z.string(), type: z.string() }).array() })
 
 /** The text of its "SKILL.md" as it is in the repository. */
-export async function fetchRepoSkillMd({ repoOwner, repoName, defaultBranch, repoPath }: Pick<RepoSkillRequest, 'repoOwner' | 'repoName' | 'defaultBranch' | 'repoPath'>): Promise<string> {
+export async function fetchRepoSkillMd(
+  { repoOwner, repoName, defaultBranch, repoPath }: Pick<RepoSkillRequest, 'repoOwner' | 'repoName' | 'defaultBranch' | 'repoPath'>,
+): Promise<string> {
   const response = await request(buildRawGitHubUrl({ repoOwner, repoName, defaultBranch, path: `${repoPath}/${SKILL_FILE}` }))
   if (!response.ok)
     throw new Error(t('skills.gitHub.error', { status: response.status }))
@@ -88,7 +95,9 @@ export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: r
   try {
     const address = `${encodeURIComponent(repoOwner)}/${encodeURIComponent(repoName)}`
     const defaultBranch = (await askApi(address, repository)).default_branch || 'main'
-    const paths = (await askApi(`${address}/git/trees/${encodeURIComponent(defaultBranch)}?recursive=1`, tree)).tree.flatMap(({ path, type }) => type === 'blob' ? [path] : [])
+    const paths = (await askApi(`${address}/git/trees/${encodeURIComponent(defaultBranch)}?recursive=1`, tree)).tree.flatMap(({ path, type }) =>
+      type === 'blob' ? [path] : [],
+    )
     const folders = paths.filter(path => path === SKILL_FILE || path.endsWith(`/${SKILL_FILE}`)).map(path => path.slice(0, -SKILL_FILE.length))
     const limit = pLimit(FILES_AT_ONCE)
     const failures: Error[] = []

@@ -53,7 +53,11 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
   const checkedAt = new Map<string, number>()
 
   const customRepos = () => skillRepos.value.filter(({ isDefault }) => !isDefault)
-  const saveCache = () => settings.setSettingAsJson(SETTINGS_KEYS.SKILLS.REPO_DISCOVERY_CACHE, { skills: repoSkills.value, errors: repoErrors.value, checkedAt: Object.fromEntries(checkedAt) } satisfies RepoCache)
+  const saveCache = () =>
+    settings.setSettingAsJson(
+      SETTINGS_KEYS.SKILLS.REPO_DISCOVERY_CACHE,
+      { skills: repoSkills.value, errors: repoErrors.value, checkedAt: Object.fromEntries(checkedAt) } satisfies RepoCache,
+    )
 
   async function changeRepos(change: (repos: readonly SkillRepo[]) => SkillRepo[]): Promise<void> {
     skillRepos.value = change(skillRepos.value)

@@ -10,6 +10,8 @@ export function useInstallFolders(): ComputedRef<{ label: string, value: string 
   const skills = useSkillsStore()
   return computed(() => {
     const items = skills.folders.map(folder => ({ label: folderName(folder), value: folder.id }))
-    return items.some(({ value }) => value === DEFAULT_SKILL_ORPHANAGE_FOLDER_ID) ? items : [{ label: t('project.orphanageProjectName'), value: DEFAULT_SKILL_ORPHANAGE_FOLDER_ID }, ...items]
+    return items.some(({ value }) => value === DEFAULT_SKILL_ORPHANAGE_FOLDER_ID)
+      ? items
+      : [{ label: t('project.orphanageProjectName'), value: DEFAULT_SKILL_ORPHANAGE_FOLDER_ID }, ...items]
   })
 }

@@ -71,7 +71,10 @@ export function useRepoImport() {
     failures.value = counts.failures
     const done = chosen.slice(0, chosen.length - skipped).filter(({ repoSkillId }) => !counts.failures[repoSkillId])
     done.forEach(({ repoSkillId }) => selected.value.delete(repoSkillId))
-    showInstallCounts(counts, [(imported > 0 || !reimported) && t('skills.import.imported', {}, imported), reimported > 0 && t('skills.import.reimported', {}, reimported)], t('skills.import.stopped'))
+    showInstallCounts(counts, [
+      (imported > 0 || !reimported) && t('skills.import.imported', {}, imported),
+      reimported > 0 && t('skills.import.reimported', {}, reimported),
+    ], t('skills.import.stopped'))
     if (done.length < chosen.length)
       return false
     input.value = ''

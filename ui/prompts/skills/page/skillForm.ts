@@ -16,7 +16,9 @@ export function checkSkillName(name: string, taken: readonly string[]): string |
   return reason && t(`skills.form.${reason}`)
 }
 
-export const checkSkillDescription = (description: string): string | undefined => description.trim().length > MOST_DESCRIPTION_CHARACTERS ? t('skills.form.descriptionTooLong') : undefined
+export function checkSkillDescription(description: string): string | undefined {
+  return description.trim().length > MOST_DESCRIPTION_CHARACTERS ? t('skills.form.descriptionTooLong') : undefined
+}
 
 /** The nearest name that is allowed. */
 export const toSkillName = (text: string): string => text.toLowerCase().replace(/[^a-z\d]+/g, '-').slice(0, MOST_NAME_CHARACTERS).replace(/^-|-$/g, '')

@@ -31,7 +31,9 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
   const skillIdsIn = (id: string): string[] => store.skills.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId)
 
   async function deleteSkills(skillIds: string[], isBulk = false): Promise<void> {
-    const message = isBulk ? t('skills.deleteManyMessage', {}, skillIds.length) : t('skills.deleteSkillMessage', { name: store.findSkill(skillIds[0])?.meta.name ?? skillIds[0] })
+    const message = isBulk
+      ? t('skills.deleteManyMessage', {}, skillIds.length)
+      : t('skills.deleteSkillMessage', { name: store.findSkill(skillIds[0])?.meta.name ?? skillIds[0] })
     await confirmDelete({
       header: t(isBulk ? 'skills.deleteItems' : 'skills.deleteSkillHeader'),
       message,
@@ -69,7 +71,10 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
     if (!skill || !content)
       return
     const name = makeUniqueName(`${toSkillName(skillId)}-copy`, store.skills.map(other => other.skillId), '-')
-    openNewSkill({ folderId: skill.folderId, start: { skillId: name, description: skill.meta.description, instructions: readSkillInstructions(content), tags: [...skill.tags], copyOf: skillId } })
+    openNewSkill({
+      folderId: skill.folderId,
+      start: { skillId: name, description: skill.meta.description, instructions: readSkillInstructions(content), tags: [...skill.tags], copyOf: skillId },
+    })
   }
 
   /** Adds the templates that are missing. They stay disabled until the user has filled them in. */
@@ -94,7 +99,12 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
     (await store.toggleSkillEnabled(skillId, !store.findSkill(skillId)?.isEnabled)).unwrap(undefined, ({ message }) => showError(message))
   }
 
-  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`skills.${key}`), icon, command: () => void command(), ...more })
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({
+    label: t(`skills.${key}`),
+    icon,
+    command: () => void command(),
+    ...more,
+  })
   const newSkill = (folderId?: string): MenuItem => item('newSkill', 'tabler:plus', () => openNewSkill({ folderId }))
 
   return {
@@ -104,7 +114,9 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
     refresh,
     newSkill,
     skillMenu: (skillId: string): MenuItem[] => [
-      store.findSkill(skillId)?.isEnabled ? item('disable', 'tabler:toggle-left', () => toggle(skillId)) : item('enable', 'tabler:toggle-right', () => toggle(skillId)),
+      store.findSkill(skillId)?.isEnabled
+        ? item('disable', 'tabler:toggle-left', () => toggle(skillId))
+        : item('enable', 'tabler:toggle-right', () => toggle(skillId)),
       item('clone', 'tabler:copy', () => clone(skillId)),
       { separator: true },
       item('delete', 'tabler:trash', () => deleteSkills([skillId]), { color: 'error' }),

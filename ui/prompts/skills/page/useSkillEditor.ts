@@ -36,7 +36,13 @@ const isSame = (text: string, other: string) => readBack(text) === readBack(othe
 
 const skillText = z.object({ description: z.string(), instructions: z.string() })
 /** `before`: the text that the draft changes. The file may have changed since. */
-const keptDraft = skillText.extend({ skillId: z.string(), tags: z.string().array(), copyOf: z.string().optional(), before: skillText.optional(), isContested: z.boolean().optional() })
+const keptDraft = skillText.extend({
+  skillId: z.string(),
+  tags: z.string().array(),
+  copyOf: z.string().optional(),
+  before: skillText.optional(),
+  isContested: z.boolean().optional(),
+})
 /** A skill may have any name, also "new". */
 const unsavedTextOf = (skillId?: string) => useDraft(() => skillId === undefined ? 'new-skill' : `skill:${skillId}`)
 
@@ -56,7 +62,9 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const isReadable = ref(true)
   const isGone = computed(() => isLoaded.value && skillId !== undefined && !(skill.value && isReadable.value))
   const isDirty = computed(() => !isGone.value && JSON.stringify(draft) !== JSON.stringify(stored.value))
-  const nameFault = computed(() => skillId || !draft.skillId.trim() ? undefined : checkSkillName(draft.skillId.trim(), store.skills.map(other => other.skillId)))
+  const nameFault = computed(() =>
+    skillId || !draft.skillId.trim() ? undefined : checkSkillName(draft.skillId.trim(), store.skills.map(other => other.skillId)),
+  )
   const descriptionFault = computed(() => checkSkillDescription(draft.description))
   const canSave = computed(() => isDirty.value && !nameFault.value && !descriptionFault.value && Boolean(draft.skillId.trim() && draft.description.trim()))
 
@@ -64,7 +72,10 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   const isContested = ref(false)
 
   const unsaved = unsavedTextOf(skillId)
-  watch(() => isDirty.value ? JSON.stringify({ ...draft, before: stored.value, isContested: isContested.value }) : undefined, text => isLoaded.value && (unsaved.value = text))
+  watch(
+    () => isDirty.value ? JSON.stringify({ ...draft, before: stored.value, isContested: isContested.value }) : undefined,
+    text => isLoaded.value && (unsaved.value = text),
+  )
 
   /** Takes over changes of the file, but never over what the user has typed. */
   function follow(content: string | undefined): void {
@@ -89,10 +100,16 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   async function load(): Promise<void> {
     if (!store.isLoaded)
       await store.loadSkills()
-    const [content, paths] = skill.value ? await Promise.all([readContent(), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])]) : [undefined, []]
+    const [content, paths] = skill.value
+      ? await Promise.all([readContent(), askSkills('skills:readFiles', { skillId: skillId! }).catch(() => ['SKILL.md'])])
+      : [undefined, []]
     if (skill.value) {
       isReadable.value = content !== undefined
-      Object.assign(draft, { description: parseSkillFrontmatter(content ?? '')?.description ?? skill.value.meta.description, instructions: readSkillInstructions(content ?? ''), tags: [...skill.value.tags] })
+      Object.assign(draft, {
+        description: parseSkillFrontmatter(content ?? '')?.description ?? skill.value.meta.description,
+        instructions: readSkillInstructions(content ?? ''),
+        tags: [...skill.value.tags],
+      })
       stored.value = copyOf(draft)
       files.value = paths
     }
@@ -112,8 +129,15 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
   /** Answers whether the user's text may take the place of the file's. */
   async function mayWrite(): Promise<boolean> {
     follow(await readContent())
-    if (isContested.value)
-      await confirmAction({ header: t('skills.changedElsewhere'), message: t('skills.changedElsewhereMessage'), acceptLabel: t('save'), isAlwaysAsked: true, onConfirm: () => (isContested.value = false) })
+    if (isContested.value) {
+      await confirmAction({
+        header: t('skills.changedElsewhere'),
+        message: t('skills.changedElsewhereMessage'),
+        acceptLabel: t('save'),
+        isAlwaysAsked: true,
+        onConfirm: () => (isContested.value = false),
+      })
+    }
     return !isContested.value
   }
 
@@ -128,7 +152,9 @@ export function useSkillEditor({ skillId, start, folderId }: SkillEditorOptions)
     }
     const written = copyOf(draft)
     const [name, description, instructions] = [written.skillId.trim(), written.description.trim(), written.instructions.trim()]
-    const saved = skillId ? await store.updateSkill(skillId, { description, instructions }) : await store.createSkill({ name, description, instructions, folderId, copyOf: written.copyOf })
+    const saved = skillId
+      ? await store.updateSkill(skillId, { description, instructions })
+      : await store.createSkill({ name, description, instructions, folderId, copyOf: written.copyOf })
     if (saved.isOk) {
       const filed = await store.fileSkill(skillId ?? name, { tags: written.tags })
       // Tags that could not be stored still count as changed.

@@ -31,7 +31,10 @@ export async function setSkillEnabled(skillId: string, isEnabled: boolean): Prom
   await syncSkillLinks([skillId])
 }
 
-async function welcome(skill: SkillInfo, { folderId = DEFAULT_SKILL_ORPHANAGE_FOLDER_ID, isEnabled = true }: { folderId?: string, isEnabled?: boolean }): Promise<InstalledSkill> {
+async function welcome(
+  skill: SkillInfo,
+  { folderId = DEFAULT_SKILL_ORPHANAGE_FOLDER_ID, isEnabled = true }: { folderId?: string, isEnabled?: boolean },
+): Promise<InstalledSkill> {
   await saveSkillPreference(skill.skillId, { isEnabled, folderId })
   await syncSkillLinks([skill.skillId])
   return { ...skill, isEnabled, folderId, tags: (await fetchSkillPreferences([skill.skillId])).get(skill.skillId)!.tags }
@@ -47,17 +50,24 @@ export interface NewSkill extends SkillText {
 }
 
 export function createCustomSkill({ folderId, isEnabled, copyOf, ...text }: NewSkill): Promise<Result<InstalledSkill>> {
-  return Result.from(async () => welcome(await askSkills('skills:create', { name: text.name, content: buildSkillMdContent(text), copyOf }), { folderId, isEnabled }))
+  return Result.from(async () =>
+    welcome(await askSkills('skills:create', { name: text.name, content: buildSkillMdContent(text), copyOf }), { folderId, isEnabled }),
+  )
 }
 
-export function installSkillFromRepo({ skillId, repoOwner, repoName, repoPath, files, defaultBranch }: RepoSkillRequest, folderId?: string): Promise<Result<InstalledSkill>> {
+export function installSkillFromRepo(
+  { skillId, repoOwner, repoName, repoPath, files, defaultBranch }: RepoSkillRequest,
+  folderId?: string,
+): Promise<Result<InstalledSkill>> {
   return Result.from(async () => {
     if (!isRunningAsApp)
       throw new Error('Skill installation is only available in desktop app')
     const { skills: before } = await askSkills('skills:discover')
     const skill = await askSkills('skills:installFromRepo', { skillId, repoOwner, repoName, repoPath, files: [...files], defaultBranch })
     // A skill installed again keeps its folder, its tags and whether it is enabled.
-    return before.some(({ skillId }) => skillId === skill.skillId) ? { ...skill, ...(await fetchSkillPreferences([skill.skillId])).get(skill.skillId)! } : welcome(skill, { folderId })
+    return before.some(({ skillId }) => skillId === skill.skillId)
+      ? { ...skill, ...(await fetchSkillPreferences([skill.skillId])).get(skill.skillId)! }
+      : welcome(skill, { folderId })
   })
 }
 

@@ -14,7 +14,11 @@ const template: z.ZodType<SkillTemplate> = z.object({
 /** Leaves out templates that this version cannot read: a downloaded list may be newer. */
 const readable = z.unknown().array().transform(items => items.flatMap(item => template.safeParse(item).data ?? []))
 
-const registry = createRegistry({ name: 'skillTemplates', schema: readable as unknown as z.ZodType<SkillTemplate[]>, bundled: async () => (await import('#registries/skillTemplates.ts')).builtInSkillTemplates })
+const registry = createRegistry({
+  name: 'skillTemplates',
+  schema: readable as unknown as z.ZodType<SkillTemplate[]>,
+  bundled: async () => (await import('#registries/skillTemplates.ts')).builtInSkillTemplates,
+})
 
 export const isLoadingSkillTemplates = registry.isLoading
 export const fetchSkillTemplatesRegistry = registry.fetch

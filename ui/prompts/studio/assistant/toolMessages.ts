@@ -32,8 +32,15 @@ export function generatorMessage({ description, category, style, includeVariable
   const variables = includeVariables
     ? `Include up to ${maxVariables} variables using the {{variable}} syntax for dynamic/customizable parts.`
     : 'Do NOT include any variables. Write the prompt as static text without any {{variable}} placeholders.'
-  const tags = includeTags ? `Suggest up to ${maxTags} relevant tags in the suggestedTags array.` : 'Do NOT suggest any tags. Return an empty suggestedTags array.'
-  return paragraphs(`Create a prompt for: ${description}`, category && `Category: ${category}`, style && `Style preference: ${STYLE_LINES[style]}`, `${variables}\n${tags}`)
+  const tags = includeTags
+    ? `Suggest up to ${maxTags} relevant tags in the suggestedTags array.`
+    : 'Do NOT suggest any tags. Return an empty suggestedTags array.'
+  return paragraphs(
+    `Create a prompt for: ${description}`,
+    category && `Category: ${category}`,
+    style && `Style preference: ${STYLE_LINES[style]}`,
+    `${variables}\n${tags}`,
+  )
 }
 
 export function improverMessage(text: string, { focus, strength, includeVariables, maxVariables, customInstructions }: ImproverOptions): string {
@@ -47,7 +54,10 @@ export function improverMessage(text: string, { focus, strength, includeVariable
   )
 }
 
-export function taggerMessage({ title, text, tags }: { title: string, text: string, tags: readonly string[] }, { maxTags, customInstructions }: TaggerOptions): string {
+export function taggerMessage(
+  { title, text, tags }: { title: string, text: string, tags: readonly string[] },
+  { maxTags, customInstructions }: TaggerOptions,
+): string {
   return paragraphs(
     'Analyze this prompt and suggest appropriate tags:',
     title && `Title: ${title}`,

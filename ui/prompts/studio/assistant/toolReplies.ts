@@ -30,7 +30,22 @@ const CONTENT_KEYS = ['content', 'body', 'template', 'instructions', 'value']
 const CONTAINER_KEYS = ['sections', 'result', 'output', 'data', 'response', 'message']
 const HEADING_KEYS = ['section', 'heading', 'label']
 /** These keys describe a prompt and are not part of its text. */
-const OTHER_KEYS = new Set(['title', 'name', 'description', 'category', 'tags', 'suggestedtags', 'variables', 'changes', 'error', 'role', 'type', 'id', 'message', ...HEADING_KEYS])
+const OTHER_KEYS = new Set([
+  'title',
+  'name',
+  'description',
+  'category',
+  'tags',
+  'suggestedtags',
+  'variables',
+  'changes',
+  'error',
+  'role',
+  'type',
+  'id',
+  'message',
+  ...HEADING_KEYS,
+])
 const CHAT_ROLE = /^(?:system|user|assistant)$/i
 const DEEPEST = 4
 
@@ -57,7 +72,8 @@ export function extractTextFromValue(value: unknown, { isWhole = false, depth = 
   }
   if (!isRecord(value))
     return undefined
-  const isSection = (key: string): boolean => !OTHER_KEYS.has(key.toLowerCase()) || (isWhole && key.toLowerCase() === 'role' && !CHAT_ROLE.test(String(value[key])))
+  const isSection = (key: string): boolean =>
+    !OTHER_KEYS.has(key.toLowerCase()) || (isWhole && key.toLowerCase() === 'role' && !CHAT_ROLE.test(String(value[key])))
   const sections = Object.entries(value).filter(([key]) => isSection(key)).flatMap(([key, inner]) => {
     const text = inside(inner)
     return text ? [{ key, text }] : []
@@ -115,7 +131,11 @@ function tagsFromParsedValue(value: unknown): TagSuggestion | undefined {
     const primary = readTags(value)
     return primary.length ? { primary, secondary: [] } : undefined
   }
-  const [primary, secondary, plain] = [readTags(value.primary ?? value.primaryTags), readTags(value.secondary ?? value.secondaryTags), readTags(value.tags ?? value.suggestedTags)]
+  const [primary, secondary, plain] = [
+    readTags(value.primary ?? value.primaryTags),
+    readTags(value.secondary ?? value.secondaryTags),
+    readTags(value.tags ?? value.suggestedTags),
+  ]
   const category = textOf([value.category].flat()[0])
   if (primary.length || secondary.length)
     return { primary, secondary, category }
@@ -155,7 +175,11 @@ export function readGeneratedPrompt(reply: string, description: string): Generat
   const text = (value && isAnswer(reply, value) ? extractTextFromValue(value) : undefined) ?? extractPromptFromFence(reply)
   if (!text)
     return undefined
-  const described = new Map([value?.variables].flat().filter(isRecord).flatMap(({ name, description }) => textOf(name) && textOf(description) ? [[textOf(name)!, textOf(description)!]] : []))
+  const described = new Map(
+    [value?.variables].flat().filter(isRecord).flatMap(({ name, description }) =>
+      textOf(name) && textOf(description) ? [[textOf(name)!, textOf(description)!]] : [],
+    ),
+  )
   return {
     title: firstText(value ?? {}, ['title', 'name']) ?? deriveTitle(description),
     description: firstText(value ?? {}, ['description', 'summary']) ?? '',

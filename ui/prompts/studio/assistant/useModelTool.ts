@@ -72,7 +72,12 @@ export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('prompt
           state.error = looksLikeRefusal(reply) ? reply.slice(0, LONGEST_QUOTE) : t('promptStudio.ai.unreadable')
       }
       catch (error) {
-        const { message } = formatModelErrorMessage({ errorMessage: error, contextLimitMessage: t('promptStudio.ai.tooLong'), tooSlowMessage: t('promptStudio.ai.tooSlow'), fallbackMessage: failed })
+        const { message } = formatModelErrorMessage({
+          errorMessage: error,
+          contextLimitMessage: t('promptStudio.ai.tooLong'),
+          tooSlowMessage: t('promptStudio.ai.tooSlow'),
+          fallbackMessage: failed,
+        })
         change({ error: own.signal.aborted ? stopped : message || failed })
       }
       finally {

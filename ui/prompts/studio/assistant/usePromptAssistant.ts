@@ -12,7 +12,15 @@ import { useModelTool } from './useModelTool.ts'
 
 function startOptions() {
   return {
-    generator: { description: '', category: undefined, style: 'structured', includeVariables: true, maxVariables: 3, includeTags: true, maxTags: 5 } as GeneratorOptions,
+    generator: {
+      description: '',
+      category: undefined,
+      style: 'structured',
+      includeVariables: true,
+      maxVariables: 3,
+      includeTags: true,
+      maxTags: 5,
+    } as GeneratorOptions,
     improver: { focus: 'clarity', strength: 'medium', includeVariables: false, maxVariables: 3, customInstructions: '' } as ImproverOptions,
     tagger: { maxTags: 3, customInstructions: '' } as TaggerOptions,
   }
@@ -31,7 +39,8 @@ export function usePromptAssistant() {
   const tagger = useModelTool<TagSuggestion>(endings('tagger'))
   const tools = { generator, improver, tagger }
 
-  const canRun = (tool: ToolName, { text }: PromptDraft): boolean => models.assistant !== null && (tool === 'generator' ? options.generator.description : text).trim() !== ''
+  const canRun = (tool: ToolName, { text }: PromptDraft): boolean =>
+    models.assistant !== null && (tool === 'generator' ? options.generator.description : text).trim() !== ''
 
   return {
     options,
@@ -44,7 +53,14 @@ export function usePromptAssistant() {
       const { text, title, tags } = { ...draft, tags: [...draft.tags] }
       if (tool === 'generator') {
         const { description } = options.generator
-        await generator.run({ modelInfo, systemPrompt: PROMPT_GENERATOR_SYSTEM_PROMPT, userMessage: generatorMessage(options.generator), temperature: 0.7, maxOutputTokens: 4096, read: reply => readGeneratedPrompt(reply, description) })
+        await generator.run({
+          modelInfo,
+          systemPrompt: PROMPT_GENERATOR_SYSTEM_PROMPT,
+          userMessage: generatorMessage(options.generator),
+          temperature: 0.7,
+          maxOutputTokens: 4096,
+          read: reply => readGeneratedPrompt(reply, description),
+        })
       }
       else if (tool === 'improver') {
         const { temperature } = STRENGTHS[options.improver.strength]

@@ -5,9 +5,16 @@ import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 export function useTextReplacement() {
   const { confirmAction } = useConfirmDialogs()
   return async (isUnchanged: boolean, replace: () => void): Promise<void> => {
-    if (isUnchanged)
+    if (isUnchanged) {
       replace()
-    else
-      await confirmAction({ header: t('promptStudio.ai.applyChanges'), message: t('promptStudio.ai.textHasChanged'), acceptLabel: t('promptStudio.ai.applyChanges'), onConfirm: replace })
+    }
+    else {
+      await confirmAction({
+        header: t('promptStudio.ai.applyChanges'),
+        message: t('promptStudio.ai.textHasChanged'),
+        acceptLabel: t('promptStudio.ai.applyChanges'),
+        onConfirm: replace,
+      })
+    }
   }
 }

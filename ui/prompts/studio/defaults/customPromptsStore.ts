@@ -34,7 +34,8 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
     set: text => draft.value = text === storedText.value && !isSaving.value ? undefined : text,
   })
 
-  const change = (id: BuiltInPromptId, values: Partial<CustomizablePromptEntry>) => void (prompts.value = prompts.value.map(prompt => prompt.id === id ? { ...prompt, ...values } : prompt))
+  const change = (id: BuiltInPromptId, values: Partial<CustomizablePromptEntry>) =>
+    void (prompts.value = prompts.value.map(prompt => prompt.id === id ? { ...prompt, ...values } : prompt))
 
   /** Drops the draft that is stored now. While that was being done, the user may have typed on or undone the change. */
   function forgetDraft(id: BuiltInPromptId, stored: string): void {
@@ -60,7 +61,10 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
     isSaving,
     hasUnsavedChanges: computed(() => selected.value !== undefined && editedText.value !== storedText.value),
     async load(): Promise<void> {
-      (await fetchAllCustomPrompts()).unwrap(entries => void (prompts.value = entries.filter(({ allowCustomization }) => allowCustomization)), error => logError('Failed to load custom prompts', error))
+      ;(await fetchAllCustomPrompts()).unwrap(
+        entries => void (prompts.value = entries.filter(({ allowCustomization }) => allowCustomization)),
+        error => logError('Failed to load custom prompts', error),
+      )
     },
     select: (id: BuiltInPromptId | undefined) => void (selectedId.value = id),
     discard: () => void (draft.value = undefined),

@@ -6,7 +6,12 @@ import { schemaPromptsToTags as promptsToTags, schemaTags as tags } from '#ui/da
 /** The tags of one prompt, by name. */
 export function fetchTagNamesOfPrompt(promptId: string): Promise<Result<string[]>> {
   return Result.from(async () => {
-    const rows = await getWorkspaceDb().select({ name: tags.name }).from(promptsToTags).innerJoin(tags, eq(tags.id, promptsToTags.tagId)).where(eq(promptsToTags.promptId, promptId)).orderBy(asc(tags.name))
+    const rows = await getWorkspaceDb()
+      .select({ name: tags.name })
+      .from(promptsToTags)
+      .innerJoin(tags, eq(tags.id, promptsToTags.tagId))
+      .where(eq(promptsToTags.promptId, promptId))
+      .orderBy(asc(tags.name))
     return rows.map(({ name }) => name)
   })
 }

@@ -111,7 +111,11 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
   }
 
   async function update(promptId: string, { title, text, tags }: PromptDraft): Promise<boolean> {
-    const updated = await library.updatePrompt(promptId, { title, text, source: prompt.value?.source === PROMPT_SOURCES.OOTB ? PROMPT_SOURCES.CUSTOM : undefined })
+    const updated = await library.updatePrompt(promptId, {
+      title,
+      text,
+      source: prompt.value?.source === PROMPT_SOURCES.OOTB ? PROMPT_SOURCES.CUSTOM : undefined,
+    })
     if (updated.isErr) {
       notify.promptUpdateError()
       return false
@@ -221,7 +225,25 @@ export function usePromptEditor({ promptId, folderId, onCreated }: PromptEditorO
     notify.versionDeleted(versionNumber)
   }
 
-  return { id, prompt, versions, version, draft, isLoaded, isSaving, isGone, isDirty, isTextDirty, load, showVersion, discard, save, saveAsVersion, markActive, deleteVersion }
+  return {
+    id,
+    prompt,
+    versions,
+    version,
+    draft,
+    isLoaded,
+    isSaving,
+    isGone,
+    isDirty,
+    isTextDirty,
+    load,
+    showVersion,
+    discard,
+    save,
+    saveAsVersion,
+    markActive,
+    deleteVersion,
+  }
 }
 
 export type PromptEditor = ReturnType<typeof usePromptEditor>

@@ -12,7 +12,9 @@ function costOf({ providerId, modelId, inputTokens, outputTokens, createdAt }: S
   if (!provider || inputTokens == null || outputTokens == null)
     return 0
   const at = createdAt ? parseDatabaseTimestamp(createdAt) : undefined
-  return useTokenCost().calculateCostFromTokens({ providerType: provider.metadata.providerId, modelId, promptTokens: inputTokens, completionTokens: outputTokens, at }).totalCostInUSD
+  return useTokenCost()
+    .calculateCostFromTokens({ providerType: provider.metadata.providerId, modelId, promptTokens: inputTokens, completionTokens: outputTokens, at })
+    .totalCostInUSD
 }
 
 /** "6.2s · 412 in · 168 out · $0.0021", as far as it is known. */

@@ -34,12 +34,18 @@ export function callParamsOf(modelInfo: ModelInfo): typeof DEFAULT_CALL {
 }
 
 /** One call of one model. It never fails: what went wrong is part of the outcome, beside the text that had come. */
-export async function runPrompt({ modelInfo, prompt, systemPrompt }: PromptRunRequest, { signal, onText }: { signal: AbortSignal, onText: (text: string) => void }): Promise<PromptRunOutcome> {
+export async function runPrompt(
+  { modelInfo, prompt, systemPrompt }: PromptRunRequest,
+  { signal, onText }: { signal: AbortSignal, onText: (text: string) => void },
+): Promise<PromptRunOutcome> {
   const startedAt = performance.now()
   const outcome: PromptRunOutcome = { output: '', latencyMs: 0 }
   // Fills in environment variables, as in a chat.
   const fill = (text: string) => substituteEnvVars(text, useEnvironmentsStore().getCombinedEnvVars())
-  const messages: ModelMessage[] = [...systemPrompt?.trim() ? [{ role: 'system' as const, content: fill(systemPrompt) }] : [], { role: 'user', content: fill(prompt) }]
+  const messages: ModelMessage[] = [...systemPrompt?.trim() ? [{ role: 'system' as const, content: fill(systemPrompt) }] : [], {
+    role: 'user',
+    content: fill(prompt),
+  }]
   try {
     const registry = useLanguageModelsRegistryStore()
     await untilAborted(registry.ensureInferenceProvidersReady(modelInfo.providerId), signal)

@@ -18,7 +18,11 @@ export function winRate({ wins, losses, ties }: Tally): string {
 }
 
 /** How the groups of runs fared against each other. Two runs of one group tell nothing about it. */
-export function tallyBy<Run extends { id: string }>(runs: readonly Run[], verdicts: readonly Verdict[], groupOf: (run: Run) => string | undefined): Map<string, Tally> {
+export function tallyBy<Run extends { id: string }>(
+  runs: readonly Run[],
+  verdicts: readonly Verdict[],
+  groupOf: (run: Run) => string | undefined,
+): Map<string, Tally> {
   const groups = new Map(runs.map(run => [run.id, groupOf(run)]))
   const tallies = new Map<string, Tally>()
   const count = (group: string, result: keyof Tally) => {
@@ -40,7 +44,8 @@ const shareOfWins = ({ wins, losses, ties }: Tally): number => wins / (wins + lo
 
 /** Of one version: the highest win rate counts, then the number of wins. */
 export function findBestConfig(versionId: string, runs: readonly PromptTestRun[], verdicts: readonly Verdict[]): BestConfig | undefined {
-  const configOf = ({ versionId, providerId, modelId, temperature, variableValues }: PromptTestRun) => JSON.stringify([versionId, providerId, modelId, temperature, Object.entries(variableValues ?? {}).sort()])
+  const configOf = ({ versionId, providerId, modelId, temperature, variableValues }: PromptTestRun) =>
+    JSON.stringify([versionId, providerId, modelId, temperature, Object.entries(variableValues ?? {}).sort()])
   const tallies = tallyBy(runs, verdicts, configOf)
   const [best] = runs.filter(run => run.versionId === versionId)
     .flatMap(run => tallies.get(configOf(run))?.wins ? { run, tally: tallies.get(configOf(run))! } : [])
@@ -49,10 +54,21 @@ export function findBestConfig(versionId: string, runs: readonly PromptTestRun[]
 }
 
 /** One reply is better than each of the others, or, without a winner, all are alike. */
-export function verdictsOf({ promptId, runIds, winnerId, isBlind }: { promptId: string, runIds: readonly string[], winnerId?: string, isBlind: boolean }): NewComparison[] {
-  return runIds.flatMap((firstRunId, index) => runIds.slice(index + 1)
-    .filter(secondRunId => !winnerId || firstRunId === winnerId || secondRunId === winnerId)
-    .map((secondRunId): NewComparison => ({ promptId, firstRunId, secondRunId, isBlind, outcome: !winnerId ? 'tie' : firstRunId === winnerId ? 'first' : 'second' })))
+export function verdictsOf(
+  { promptId, runIds, winnerId, isBlind }: { promptId: string, runIds: readonly string[], winnerId?: string, isBlind: boolean },
+): NewComparison[] {
+  return runIds.flatMap((firstRunId, index) =>
+    runIds
+      .slice(index + 1)
+      .filter(secondRunId => !winnerId || firstRunId === winnerId || secondRunId === winnerId)
+      .map((secondRunId): NewComparison => ({
+        promptId,
+        firstRunId,
+        secondRunId,
+        isBlind,
+        outcome: !winnerId ? 'tie' : firstRunId === winnerId ? 'first' : 'second',
+      })),
+  )
 }
 
 /** Two different ones, each as likely as any other. */

@@ -15,7 +15,8 @@ export const usePromptTestRunStore = defineStore('promptTestRunStore', () => {
   const comparisonsByPrompt = shallowRef<ByPrompt<PromptComparisonRow>>(new Map())
 
   const put = (promptId: string, runs: readonly PromptTestRun[]) => void (testRunsByPrompt.value = new Map(testRunsByPrompt.value).set(promptId, runs))
-  const putComparisons = (promptId: string, rows: readonly PromptComparisonRow[]) => void (comparisonsByPrompt.value = new Map(comparisonsByPrompt.value).set(promptId, rows))
+  const putComparisons = (promptId: string, rows: readonly PromptComparisonRow[]) =>
+    void (comparisonsByPrompt.value = new Map(comparisonsByPrompt.value).set(promptId, rows))
   const runsOf = (promptId: string): readonly PromptTestRun[] => testRunsByPrompt.value.get(promptId) ?? []
   const comparisonsOf = (promptId: string): readonly PromptComparisonRow[] => comparisonsByPrompt.value.get(promptId) ?? []
 

@@ -32,7 +32,10 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   const askAboutVariables = useVariableQuestion()
   const text = (key: string, count: number) => t(`promptStudio.tree.${key}`, {}, count)
 
-  async function deletePrompts(ids: string[], question = { header: text('deletePrompts', ids.length), message: text('deletePromptsMessage', ids.length) }): Promise<void> {
+  async function deletePrompts(
+    ids: string[],
+    question = { header: text('deletePrompts', ids.length), message: text('deletePromptsMessage', ids.length) },
+  ): Promise<void> {
     await confirmDelete({
       ...question,
       names: ids.map(id => library.prompts.get(id)?.title),
@@ -71,7 +74,9 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
   }
 
   async function moveFolders(ids: string[], parentId: string | null): Promise<void> {
-    const moving = [...new Set(ids)].filter(id => id !== parentId && library.folders.some(folder => folder.id === id && (folder.folderParentId ?? null) !== parentId))
+    const moving = [...new Set(ids)].filter(id =>
+      id !== parentId && library.folders.some(folder => folder.id === id && (folder.folderParentId ?? null) !== parentId),
+    )
     for (const id of moving) {
       const moved = await library.moveFolder(id, parentId)
       if (moved.isErr)
@@ -137,7 +142,12 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
       showError(t('promptStudio.tree.defaultFolderError'))
   }
 
-  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: t(`promptStudio.tree.${key}`), icon, command: () => void command(), ...more })
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({
+    label: t(`promptStudio.tree.${key}`),
+    icon,
+    command: () => void command(),
+    ...more,
+  })
   const newPrompt = (folderId?: string): MenuItem => item('newPrompt', 'tabler:plus', () => openNewPrompt(folderId))
   const importItems = (folderId?: string): MenuItem[] => [
     item('importFile', 'tabler:file-import', () => importFile(folderId)),
@@ -165,7 +175,12 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
       item('toTopLevel', 'tabler:folder-up', () => moveFolders([id], null), { visible: Boolean(folderParentId) }),
       ...importItems(id),
       { separator: true },
-      item('deleteItems', 'tabler:trash', () => deletePrompts(held, { header: t('promptStudio.tree.deleteItems'), message: text('deleteItemsMessage', held.length) }), { color: 'error', disabled: held.length === 0 }),
+      item(
+        'deleteItems',
+        'tabler:trash',
+        () => deletePrompts(held, { header: t('promptStudio.tree.deleteItems'), message: text('deleteItemsMessage', held.length) }),
+        { color: 'error', disabled: held.length === 0 },
+      ),
       { separator: true },
       item('deleteFolderItem', 'tabler:trash-x', () => deleteFolder(folder), { color: 'error' }),
     ]
@@ -178,7 +193,8 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     copyAsJson,
     exportPrompts,
     newPrompt,
-    menuOf: ({ type, data }: Pick<PromptsLibraryNode, 'type' | 'data'>): MenuItem[] => type === 'folder' ? folderMenu(data as PromptsLibraryFolderRow) : promptMenu(data as PromptsLibraryPromptRow),
+    menuOf: ({ type, data }: Pick<PromptsLibraryNode, 'type' | 'data'>): MenuItem[] =>
+      type === 'folder' ? folderMenu(data as PromptsLibraryFolderRow) : promptMenu(data as PromptsLibraryPromptRow),
     libraryMenu: (): MenuItem[] => [
       item('newFolder', 'tabler:folder-plus', () => editFolder({})),
       ...importItems(),

@@ -36,8 +36,16 @@ export function useStepContexts(change: (stepId: string, context: Partial<StepCo
     }
     const scope = effectScope(true)
     scope.run(() => {
-      watch(() => Object.fromEntries(Object.entries(CHOICES).map(([choice, field]) => [field, copyRecord(choices.chosen[choice as keyof typeof CHOICES])])), context => change(step.id, context), { immediate: true, flush: 'sync' })
-      watch(() => dynamic.selection, selection => change(step.id, { partialAttachmentsStudioDynamicSelection: hasDynamicSelection(selection) ? copyRecord(selection) : null }), { immediate: true, flush: 'sync' })
+      watch(
+        () => Object.fromEntries(Object.entries(CHOICES).map(([choice, field]) => [field, copyRecord(choices.chosen[choice as keyof typeof CHOICES])])),
+        context => change(step.id, context),
+        { immediate: true, flush: 'sync' },
+      )
+      watch(
+        () => dynamic.selection,
+        selection => change(step.id, { partialAttachmentsStudioDynamicSelection: hasDynamicSelection(selection) ? copyRecord(selection) : null }),
+        { immediate: true, flush: 'sync' },
+      )
     })
     opened.set(step.id, () => {
       scope.stop()

@@ -9,7 +9,12 @@ import { kindOfStep } from '../../steps/stepKinds.ts'
 type ConditionDraft = Required<TurnstileCondition>
 
 /** What a prompt takes along. The composer's pickers choose it. */
-export type StepContext = Required<{ [K in 'partialSelectableAttachments' | 'partialAttachmentsStudioDynamicSelection' | 'partialRTDInfo' | 'partialToolsetsInfo' | 'partialLiveContextsInfo']: Exclude<TurnstileMessageEntry[K], undefined> }>
+export type StepContext = Required<
+  {
+    [K in 'partialSelectableAttachments' | 'partialAttachmentsStudioDynamicSelection' | 'partialRTDInfo' | 'partialToolsetsInfo' | 'partialLiveContextsInfo']:
+    Exclude<TurnstileMessageEntry[K], undefined>
+  }
+>
 
 /** A step while it is edited: every field has a value, and what is switched off keeps its own. */
 export interface StepDraft extends StepContext {
@@ -97,7 +102,9 @@ function openCondition(condition: TurnstileCondition | undefined): ConditionDraf
 }
 
 export function openStep(entry: TurnstileEntry, id: string): StepDraft {
-  const { condition, exitCondition, outputTransformer, sendAsRole } = entry as Partial<{ condition: TurnstileCondition, exitCondition: TurnstileCondition } & TurnstileMessageEntry>
+  const { condition, exitCondition, outputTransformer, sendAsRole } = entry as Partial<
+    { condition: TurnstileCondition, exitCondition: TurnstileCondition } & TurnstileMessageEntry
+  >
   return {
     ...fill(emptyStep, entry),
     id: entry.id ?? id,
@@ -115,7 +122,12 @@ export function openStep(entry: TurnstileEntry, id: string): StepDraft {
 const textOf = (text: string): string | undefined => text.trim() || undefined
 const aboveZero = (count: number): number | undefined => count > 0 ? count : undefined
 
-const storeCondition = ({ variable, ...condition }: ConditionDraft): TurnstileCondition => ({ ...condition, variable: condition.target === 'variable' ? textOf(variable) : undefined })
+function storeCondition({ variable, ...condition }: ConditionDraft): TurnstileCondition {
+  return {
+    ...condition,
+    variable: condition.target === 'variable' ? textOf(variable) : undefined,
+  }
+}
 
 /** The fields that each kind of step keeps. What is undefined is left out. */
 const fieldsOf: Record<StepKind, (step: StepDraft) => object> = {
@@ -128,7 +140,9 @@ const fieldsOf: Record<StepKind, (step: StepDraft) => object> = {
     partialToolsetsInfo: step.partialToolsetsInfo,
     partialLiveContextsInfo: step.partialLiveContextsInfo,
     saveOutputAs: textOf(step.saveOutputAs),
-    outputTransformer: step.transformerType !== 'none' && textOf(step.transformerPattern) ? { type: step.transformerType, pattern: step.transformerPattern.trim() } : undefined,
+    outputTransformer: step.transformerType !== 'none' && textOf(step.transformerPattern)
+      ? { type: step.transformerType, pattern: step.transformerPattern.trim() }
+      : undefined,
     onError: step.onError === 'default' ? undefined : step.onError,
     fallbackModelInfo: step.onError === 'fallbackModel' ? step.fallbackModelInfo ?? undefined : undefined,
     sendAsRole: step.isSentAsAssistant ? 'assistant' : undefined,
@@ -192,7 +206,10 @@ export function isStepComplete(step: StepDraft): boolean {
 const isBroken = ({ kind, pattern }: ConditionDraft): boolean => kind === 'regex' && !isPattern(pattern)
 
 /** A mistake that a run would silently skip, or stop at. */
-export function findFault(step: StepDraft, later: readonly Pick<StepDraft, 'label' | 'kind' | 'loopId'>[]): 'invalidPattern' | 'unknownLabel' | 'loopWithoutEnd' | undefined {
+export function findFault(
+  step: StepDraft,
+  later: readonly Pick<StepDraft, 'label' | 'kind' | 'loopId'>[],
+): 'invalidPattern' | 'unknownLabel' | 'loopWithoutEnd' | undefined {
   const isInvalid = {
     if: () => isBroken(step.condition),
     loopStart: () => step.hasExitCondition && isBroken(step.exitCondition),

@@ -27,29 +27,51 @@ export const showLabel = (label: string): string => `#${plainLabel(label)}`
 /** What stands behind a step's name in a list, and the line below it. */
 export function summarizeStep(step: StepDraft): { title: string, detail: string } {
   switch (step.kind) {
-    case 'if': return {
-      title: describeCondition(step.condition),
-      detail: (['onPass', 'onFail'] as const).map(when => t('labelled', { label: text(when), value: describeAction(step[when], step) })).join(' · '),
-    }
-    case 'loopStart': return {
-      title: step.loopId && `${step.loopId} (${step.maxIterations}×)`,
-      detail: step.hasExitCondition && step.exitCondition.pattern.trim() ? t('labelled', { label: text('hasExitCondition'), value: describeCondition(step.exitCondition) }) : '',
-    }
-    case 'loopEnd': return { title: step.loopId, detail: '' }
-    case 'checkpoint': return { title: cut(step.checkpointMessage.trim(), MESSAGE_LENGTH), detail: formatList(step.promptForVariables) }
-    case 'persona': return { title: '', detail: step.prompt }
-    case 'message': return { title: '', detail: '' }
-    default: return { title: step.repeat > 1 ? `${step.repeat}×` : '', detail: '' }
+    case 'if':
+      return {
+        title: describeCondition(step.condition),
+        detail: (['onPass', 'onFail'] as const).map(when => t('labelled', { label: text(when), value: describeAction(step[when], step) })).join(' · '),
+      }
+    case 'loopStart':
+      return {
+        title: step.loopId && `${step.loopId} (${step.maxIterations}×)`,
+        detail: step.hasExitCondition && step.exitCondition.pattern.trim()
+          ? t('labelled', { label: text('hasExitCondition'), value: describeCondition(step.exitCondition) })
+          : '',
+      }
+    case 'loopEnd':
+      return { title: step.loopId, detail: '' }
+    case 'checkpoint':
+      return { title: cut(step.checkpointMessage.trim(), MESSAGE_LENGTH), detail: formatList(step.promptForVariables) }
+    case 'persona':
+      return { title: '', detail: step.prompt }
+    case 'message':
+      return { title: '', detail: '' }
+    default:
+      return { title: step.repeat > 1 ? `${step.repeat}×` : '', detail: '' }
   }
 }
 
 /** What is sent with a prompt, how much of it, and the composer's control that chooses it. `isDynamic`: the model may also look into folders by itself. */
-export function contextOfStep({ partialSelectableAttachments, partialAttachmentsStudioDynamicSelection, partialRTDInfo, partialToolsetsInfo, partialLiveContextsInfo }: StepDraft) {
+export function contextOfStep(
+  { partialSelectableAttachments, partialAttachmentsStudioDynamicSelection, partialRTDInfo, partialToolsetsInfo, partialLiveContextsInfo }: StepDraft,
+) {
   const fileCount = partialSelectableAttachments?.filter(({ isSelected }) => isSelected).length ?? 0
   const context = [
-    { addOnId: 'attachment', icon: 'tabler:paperclip', label: 'attachments.title', count: fileCount, isDynamic: hasDynamicSelection(partialAttachmentsStudioDynamicSelection) },
+    {
+      addOnId: 'attachment',
+      icon: 'tabler:paperclip',
+      label: 'attachments.title',
+      count: fileCount,
+      isDynamic: hasDynamicSelection(partialAttachmentsStudioDynamicSelection),
+    },
     { addOnId: 'rtd', icon: 'tabler:world', label: 'rtd.title', count: partialRTDInfo?.isEnabled ? 1 : 0 },
-    { addOnId: 'toolsets', icon: 'tabler:tools', label: 'toolbox.picker.title', count: (partialToolsetsInfo?.toolsetIds.length ?? 0) + (partialLiveContextsInfo?.liveContextIds.length ?? 0) },
+    {
+      addOnId: 'toolsets',
+      icon: 'tabler:tools',
+      label: 'toolbox.picker.title',
+      count: (partialToolsetsInfo?.toolsetIds.length ?? 0) + (partialLiveContextsInfo?.liveContextIds.length ?? 0),
+    },
   ]
   return context.map(({ isDynamic = false, ...entry }) => ({ ...entry, isChosen: entry.count > 0 || isDynamic }))
 }

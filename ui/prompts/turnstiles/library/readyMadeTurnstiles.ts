@@ -13,13 +13,27 @@ const registryTurnstile = z.object({
   entries: z.array(z.looseObject({})),
 }) as unknown as z.ZodType<RegistryTurnstile>
 
-const registry = createRegistry({ name: 'turnstiles', schema: registryTurnstile.array(), bundled: async () => (await import('#registries/turnstiles.ts')).builtInTurnstiles })
+const registry = createRegistry({
+  name: 'turnstiles',
+  schema: registryTurnstile.array(),
+  bundled: async () => (await import('#registries/turnstiles.ts')).builtInTurnstiles,
+})
 
 export const isLoadingTurnstiles = registry.isLoading
 
 /** Each in the colour of its category. */
 export async function fetchTurnstilesRegistry(): Promise<RegistryTurnstile[]> {
-  return (await registry.fetch()).map(({ colorIcon = { name: 'tabler:playlist' }, ...item }) => ({ ...item, colorIcon: { ...colorIcon, color: getPromptCategoryColor(item.category) ?? colorIcon.color } }))
+  return (await registry.fetch()).map(({ colorIcon = { name: 'tabler:playlist' }, ...item }) => ({
+    ...item,
+    colorIcon: { ...colorIcon, color: getPromptCategoryColor(item.category) ?? colorIcon.color },
+  }))
 }
 
-export const convertRegistryTurnstile = ({ name, description, colorIcon, entries }: RegistryTurnstile): NewTurnstile => ({ name, description, colorIcon, entries })
+export function convertRegistryTurnstile({ name, description, colorIcon, entries }: RegistryTurnstile): NewTurnstile {
+  return {
+    name,
+    description,
+    colorIcon,
+    entries,
+  }
+}

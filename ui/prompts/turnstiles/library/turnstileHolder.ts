@@ -10,8 +10,14 @@ export const turnstileHolder: AttachmentHolder = {
   label: 'turnstile.title',
   icon: 'tabler:playlist',
   order: 60,
-  find: async attachmentId => (await fetchTurnstilesUsingAttachment(attachmentId)).flatMap(({ id, name, entries }) => entries.flatMap((entry, index) =>
-    'partialSelectableAttachments' in entry && entry.partialSelectableAttachments?.some(reference => reference.id === attachmentId) ? [{ id, name: t('turnstile.entryOf', { index: index + 1, name }), extras: { index } }] : [])),
+  find: async attachmentId =>
+    (await fetchTurnstilesUsingAttachment(attachmentId)).flatMap(({ id, name, entries }) =>
+      entries.flatMap((entry, index) =>
+        'partialSelectableAttachments' in entry && entry.partialSelectableAttachments?.some(reference => reference.id === attachmentId)
+          ? [{ id, name: t('turnstile.entryOf', { index: index + 1, name }), extras: { index } }]
+          : [],
+      ),
+    ),
   remove: ({ id, extras }, attachmentId) => Result.from(async () => {
     await removeAttachmentFromTurnstile(id, attachmentId, Number(extras?.index))
     await useTurnstilesStore().forceLoadTurnstiles()

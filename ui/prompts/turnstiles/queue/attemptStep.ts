@@ -10,7 +10,12 @@ import { enterLoop, repeatLoop } from './queueLoops.ts'
 import { errorHandlingOf, ObstacleError, sendQueuedStep } from './sendQueuedStep.ts'
 import { jumpToLabel, skipNext } from './skipSteps.ts'
 
-function takeBranch(queue: QueueState, step: QueuedStep, branch: TurnstileBranch | undefined, { skipCount = 1, gotoLabel }: { skipCount?: number, gotoLabel?: string }): void {
+function takeBranch(
+  queue: QueueState,
+  step: QueuedStep,
+  branch: TurnstileBranch | undefined,
+  { skipCount = 1, gotoLabel }: { skipCount?: number, gotoLabel?: string },
+): void {
   if (branch === 'skipNext')
     skipNext(queue, step, skipCount)
   if (branch === 'gotoLabel')

@@ -36,7 +36,8 @@ function findOpenVariables({ steps, waitingEntries, variables }: QueueState): Pr
   if (unasked.length === 0)
     return []
   const filled = new Set(steps.value.flatMap(filledByRun))
-  const isKnown = (name: string) => filled.has(name) || filled.has(anyCount(name)) || (variables.hasVariable(name) && !Object.hasOwn(variables.userInputVariables.value, name))
+  const isKnown = (name: string) =>
+    filled.has(name) || filled.has(anyCount(name)) || (variables.hasVariable(name) && !Object.hasOwn(variables.userInputVariables.value, name))
   const open = askedPromptVariables(unasked.map(promptOf).join('\n')).filter(({ name }) => !isKnown(name))
   if (open.length === 0)
     unasked.forEach(step => (step.isAsked = true))

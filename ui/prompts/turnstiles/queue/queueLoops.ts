@@ -4,13 +4,19 @@ import { resetStep } from './queueState.ts'
 
 const DEFAULT_ITERATIONS = 3
 
-const isLoopMark = ({ entry }: QueuedStep, type: 'loopStart' | 'loopEnd', loopId: string): boolean => Boolean(entry.isMeta && entry.type === type && entry.loopId === loopId)
+function isLoopMark({ entry }: QueuedStep, type: 'loopStart' | 'loopEnd', loopId: string): boolean {
+  return Boolean(entry.isMeta && entry.type === type && entry.loopId === loopId)
+}
 
 /** Skipped steps count, too: a loop whose end is skipped runs once. */
 const isStillToCome = ({ status }: QueuedStep): boolean => status === 'waiting' || status === 'skipped'
 
 /** Answers whether the loop has an end; without one it does not begin. */
-export function enterLoop({ loops, steps }: QueueState, start: QueuedStep, { loopId, maxIterations, exitCondition }: Extract<TurnstileEntry, { type: 'loopStart' }>): boolean {
+export function enterLoop(
+  { loops, steps }: QueueState,
+  start: QueuedStep,
+  { loopId, maxIterations, exitCondition }: Extract<TurnstileEntry, { type: 'loopStart' }>,
+): boolean {
   if (!steps.value.slice(steps.value.indexOf(start) + 1).some(later => isStillToCome(later) && isLoopMark(later, 'loopEnd', loopId)))
     return false
   if (!loops.findActiveLoop(loopId))

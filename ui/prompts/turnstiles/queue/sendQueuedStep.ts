@@ -10,10 +10,14 @@ import { copyRecord } from '#ui/core/json.ts'
 /** Why a step cannot begin. What goes wrong later is told by the split. */
 export class ObstacleError extends Error {}
 
-export const errorHandlingOf = ({ onErrorDefault }: QueueState, entry: TurnstileEntry): ErrorHandling => ('onError' in entry && entry.onError) || onErrorDefault.value
+export function errorHandlingOf({ onErrorDefault }: QueueState, entry: TurnstileEntry): ErrorHandling {
+  return ('onError' in entry && entry.onError) || onErrorDefault.value
+}
 
 /** The model that answers where another has failed. */
-const fallbackOf = ({ fallbackModelInfoDefault }: QueueState, entry: TurnstileEntry) => ('fallbackModelInfo' in entry && entry.fallbackModelInfo) || fallbackModelInfoDefault.value
+function fallbackOf({ fallbackModelInfoDefault }: QueueState, entry: TurnstileEntry) {
+  return ('fallbackModelInfo' in entry && entry.fallbackModelInfo) || fallbackModelInfoDefault.value
+}
 
 function modelOf(queue: QueueState, entry: TurnstileEntry, isFallback: boolean): ModelInfo | null | undefined {
   const own = 'partialModelInfo' in entry ? entry.partialModelInfo : undefined
@@ -33,7 +37,17 @@ async function requestOf(queue: QueueState, { entry, files, attempts, wasCutOff,
     const obstacle = model && !('sendAsRole' in entry && entry.sendAsRole) ? queue.findObstacle(model) : undefined
     if (obstacle)
       throw new ObstacleError(obstacle)
-    return { snapshotArgs: { ...copyRecord(entry), prompt, partialModelInfo: model, partialSelectableAttachments: mergeAttachments(entry.partialSelectableAttachments, files) }, usesFallbackModel, wasCutOff, hasFailed }
+    return {
+      snapshotArgs: {
+        ...copyRecord(entry),
+        prompt,
+        partialModelInfo: model,
+        partialSelectableAttachments: mergeAttachments(entry.partialSelectableAttachments, files),
+      },
+      usesFallbackModel,
+      wasCutOff,
+      hasFailed,
+    }
   }
   const persona = await queue.findPersona(entry.personaId)
   if (!persona)

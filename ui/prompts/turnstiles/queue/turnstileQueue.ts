@@ -38,7 +38,8 @@ export interface KeptQueue {
 /** The steps that a split does one after another. It alone decides what comes next. */
 export function createTurnstileQueue(surroundings: Surroundings) {
   const queue = createQueueState(surroundings)
-  const { steps, state, isPausing, waitingEntries, onErrorDefault, fallbackModelInfoDefault, variables, loops, delay, isUnderWay, currentRounds, roundsToRun } = queue
+  const { steps, state, isPausing, waitingEntries, onErrorDefault, fallbackModelInfoDefault, variables, loops, delay, isUnderWay, currentRounds, roundsToRun }
+    = queue
   const failedEntries = computed(() => steps.value.filter(({ status }) => status === 'completedWithErrors'))
   const isResting = computed(() => state.value === 'idle' && !steps.value.some(({ status }) => status === 'running'))
   const canRun = computed(() => isResting.value && waitingEntries.value.length + failedEntries.value.length > 0)
@@ -47,14 +48,25 @@ export function createTurnstileQueue(surroundings: Surroundings) {
 
   function enqueue(entry: TurnstileEntry | Exclude<StepSegment, { type: 'm' }>, isLoaded: boolean, id: string = crypto.randomUUID()): void {
     const isMarker = 'repeat' in entry && !('isMeta' in entry)
-    steps.value.push({ id, status: 'waiting', entry: copyRecord((isMarker ? { isMeta: true, ...entry } : entry) as TurnstileEntry), runs: 0, attempts: 0, manuallySkipped: false, isLoaded })
+    steps.value.push({
+      id,
+      status: 'waiting',
+      entry: copyRecord((isMarker ? { isMeta: true, ...entry } : entry) as TurnstileEntry),
+      runs: 0,
+      attempts: 0,
+      manuallySkipped: false,
+      isLoaded,
+    })
   }
 
   return {
     allQueuedEntries: steps,
     waitingEntries,
     /** Something comes behind the step that runs: another one, a repeat or a round. */
-    isMoreToCome: computed(() => waitingEntries.value.length > 0 || currentRounds.value + 1 < roundsToRun.value || steps.value.some(({ status, entry, runs }) => status === 'running' && runs + 1 < repeatsOf(entry))),
+    isMoreToCome: computed(() =>
+      waitingEntries.value.length > 0 || currentRounds.value + 1 < roundsToRun.value
+      || steps.value.some(({ status, entry, runs }) => status === 'running' && runs + 1 < repeatsOf(entry)),
+    ),
     isRunning: computed(() => state.value === 'running'),
     isStarting: queue.isStarting,
     isPausing,
@@ -118,23 +130,33 @@ export function createTurnstileQueue(surroundings: Surroundings) {
         resetStep(step)
     },
     /** Changes whenever the answer of `keep` does. */
-    changes: computed(() => [steps.value.map(({ status, files }) => `${status} ${files?.length}`).join(), onErrorDefault.value, fallbackModelInfoDefault.value, variables.userInputVariables.value, currentRounds.value, roundsToRun.value]),
+    changes: computed(
+      () => [
+        steps.value.map(({ status, files }) => `${status} ${files?.length}`).join(),
+        onErrorDefault.value,
+        fallbackModelInfoDefault.value,
+        variables.userInputVariables.value,
+        currentRounds.value,
+        roundsToRun.value,
+      ],
+    ),
     /** Answers nothing once all steps are done. */
-    keep: (): KeptQueue | undefined => waitingEntries.value.length + failedEntries.value.length || !isResting.value
-      ? {
-          steps: toRaw(steps.value),
-          activeLoops: loops.activeLoops.value,
-          variables: variables.getAllVariables(),
-          userInputVariables: variables.userInputVariables.value,
-          lastTexts: [variables.getLastUserText(), variables.getLastAssistantText()],
-          lastReply: queue.lastReply.value,
-          onErrorDefault: onErrorDefault.value,
-          fallbackModelInfoDefault: fallbackModelInfoDefault.value,
-          isUnderWay: isUnderWay.value,
-          currentRounds: currentRounds.value,
-          roundsToRun: roundsToRun.value,
-        }
-      : undefined,
+    keep: (): KeptQueue | undefined =>
+      waitingEntries.value.length + failedEntries.value.length || !isResting.value
+        ? {
+            steps: toRaw(steps.value),
+            activeLoops: loops.activeLoops.value,
+            variables: variables.getAllVariables(),
+            userInputVariables: variables.userInputVariables.value,
+            lastTexts: [variables.getLastUserText(), variables.getLastAssistantText()],
+            lastReply: queue.lastReply.value,
+            onErrorDefault: onErrorDefault.value,
+            fallbackModelInfoDefault: fallbackModelInfoDefault.value,
+            isUnderWay: isUnderWay.value,
+            currentRounds: currentRounds.value,
+            roundsToRun: roundsToRun.value,
+          }
+        : undefined,
     /** A step that ran when the page closed begins again. */
     restore(kept: KeptQueue): void {
       steps.value = kept.steps.map(step => step.status === 'running' ? { ...step, status: 'waiting', wasCutOff: true } : step)

@@ -81,7 +81,12 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
       showError(text('defaultFolderError'))
   }
 
-  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({ label: text(key), icon, command: () => void command(), ...more })
+  const item = (key: string, icon: string, command: () => unknown, more: Partial<MenuItem> = {}): MenuItem => ({
+    label: text(key),
+    icon,
+    command: () => void command(),
+    ...more,
+  })
   const newFolder = () => item('newFolder', 'tabler:folder-plus', () => editFolder())
 
   return {
@@ -95,7 +100,11 @@ export function useTurnstileActions({ open, create, editFolder, chooseImport }: 
         label: text('moveTo'),
         icon: 'tabler:folder-symlink',
         visible: folders.folders.length > 1,
-        items: folders.folders.filter(({ id }) => id !== turnstile.folderId).map(folder => ({ label: folderName(folder), icon: 'tabler:folder', command: () => void moveTurnstiles([turnstile.id], folder.id) })),
+        items: folders.folders.filter(({ id }) => id !== turnstile.folderId).map(folder => ({
+          label: folderName(folder),
+          icon: 'tabler:folder',
+          command: () => void moveTurnstiles([turnstile.id], folder.id),
+        })),
       },
       { separator: true },
       item('delete', 'tabler:trash', () => deleteTurnstiles([turnstile.id]), { color: 'error' }),

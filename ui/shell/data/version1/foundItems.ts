@@ -7,13 +7,17 @@ import { dateOf } from './oldValues.ts'
 /** How much there is of each item, in words; nothing for what is not there. */
 export type FoundItems = Partial<Record<LegacyMigrationItem, string>>
 
-const text = (name: string, count: number, values: Record<string, string> = {}) => t(`settings.dataMigrate.found.${name}`, { ...values, count: formatNumber(count) }, count)
+function text(name: string, count: number, values: Record<string, string> = {}) {
+  return t(`settings.dataMigrate.found.${name}`, { ...values, count: formatNumber(count) }, count)
+}
 
 function describeConversations(dates: unknown[], folders: number): string {
   const times = dates.flatMap(date => dateOf(date)?.getTime() ?? [])
   const total = formatNumber(dates.length)
   const found = folders > 0 ? text('inFolders', folders, { total }) : total
-  return times.length > 0 ? t('settings.dataMigrate.found.withSince', { found, since: formatDate(times.reduce((a, b) => Math.min(a, b)), { month: 'long', year: 'numeric' }) }) : found
+  return times.length > 0
+    ? t('settings.dataMigrate.found.withSince', { found, since: formatDate(times.reduce((a, b) => Math.min(a, b)), { month: 'long', year: 'numeric' }) })
+    : found
 }
 
 export async function findOldItems(database: OldDatabase): Promise<FoundItems> {
@@ -24,7 +28,8 @@ export async function findOldItems(database: OldDatabase): Promise<FoundItems> {
   const bookmarked = prompts.filter(prompt => prompt.is_bookmarked).length
   return {
     ...sessions.length > 0 && { conversations: describeConversations(sessions.map(session => session.created_at), (await rowsOf('folders')).length) },
-    ...prompts.length > 0 && { prompts: bookmarked > 0 ? text('withBookmarked', bookmarked, { total: formatNumber(prompts.length) }) : formatNumber(prompts.length) },
+    ...prompts.length > 0
+    && { prompts: bookmarked > 0 ? text('withBookmarked', bookmarked, { total: formatNumber(prompts.length) }) : formatNumber(prompts.length) },
     ...providers.length > 0 && { providers: text('providers', providers.length) },
   }
 }

@@ -23,7 +23,8 @@ const extras = { ignoreAutoArchive: true }
 async function makeProjects(database: OldDatabase) {
   const projects = useConversationTextProjectsStore()
   await projects.ensureLoaded()
-  const root = (await projects.saveConversationTextProject({ name: `Migrated Projects - ${Date.now()}`, description: 'Migrated from legacy database', extras })).unwrap()
+  const root = (await projects.saveConversationTextProject({ name: `Migrated Projects - ${Date.now()}`, description: 'Migrated from legacy database', extras }))
+    .unwrap()
   const byFolder = new Map<string, ConversationTextProjectRow>()
   const folders = database.has('folders') ? await database.select('folders') : []
   const ageOf = (folder: OldRow<'folders'>) => dateOf(folder.created_at)?.getTime() ?? 0
@@ -66,7 +67,11 @@ export async function migrateConversations({ database, signal, report }: Migrati
     const chats = await database.select('chats', 'WHERE chat_session_id = ?', session.id)
     if (chats.length === 0)
       return t('settings.dataMigrate.failures.chat')
-    const messages = await database.select('messages', 'WHERE chat_id IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid', JSON.stringify(chats.map(({ id }) => id)))
+    const messages = await database.select(
+      'messages',
+      'WHERE chat_id IN (SELECT value FROM json_each(?)) ORDER BY created_at, rowid',
+      JSON.stringify(chats.map(({ id }) => id)),
+    )
     const bundle = toConversationBundle({ session, chats, messages }, { project, attachmentsOf })
     signal.throwIfAborted()
     const conversation = await writeConversationBundle(db, bundle)

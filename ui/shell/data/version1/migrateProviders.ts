@@ -31,7 +31,12 @@ export async function migrateProviders({ database, signal }: MigrationContext): 
       failures.push({ name: textOf(name) || providerId, reason: t('settings.dataMigrate.failures.models') })
       return []
     }
-    return [{ providerId: RENAMED[providerId] ?? providerId, name: textOf(name) || providerId, credentials: { apiKey: '' }, models: recordsOf(models).map(toModel) }]
+    return [{
+      providerId: RENAMED[providerId] ?? providerId,
+      name: textOf(name) || providerId,
+      credentials: { apiKey: '' },
+      models: recordsOf(models).map(toModel),
+    }]
   })
   signal.throwIfAborted()
   const saved = (await addLanguageModelProviders(records)).unwrap()

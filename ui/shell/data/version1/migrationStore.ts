@@ -46,7 +46,12 @@ function describe({ detail, failures, hasFailed, lost }: MigrationOutcome, wasSt
   const count = { count: formatNumber(failures.length) }
   if (hasFailed)
     return t('settings.dataMigrate.noneTaken', count, failures.length)
-  return formatNotes([detail, failures.length > 0 && t('settings.dataMigrate.notTaken', count, failures.length), lost, wasStopped && t('settings.dataMigrate.stopped')])
+  return formatNotes([
+    detail,
+    failures.length > 0 && t('settings.dataMigrate.notTaken', count, failures.length),
+    lost,
+    wasStopped && t('settings.dataMigrate.stopped'),
+  ])
 }
 
 /** Brings the data of version 1 into the open workspace. It goes on while the user is elsewhere. */
@@ -80,8 +85,14 @@ export const useMigrationStore = defineStore('migrationStore', () => {
         }
         change(item, { state: 'running' })
         const outcome = await Result.from(() => migrate({ signal, report }))
-        if (outcome.isOk)
-          return change(item, { ...outcome.value, detail: describe(outcome.value, signal.aborted), state: stateOf(outcome.value, signal.aborted), progress: undefined })
+        if (outcome.isOk) {
+          return change(item, {
+            ...outcome.value,
+            detail: describe(outcome.value, signal.aborted),
+            state: stateOf(outcome.value, signal.aborted),
+            progress: undefined,
+          })
+        }
         if (signal.aborted)
           return change(item, { state: 'waiting', detail: undefined, progress: undefined })
         logError('Failed to migrate', item, outcome.error)
@@ -108,7 +119,8 @@ export const useMigrationStore = defineStore('migrationStore', () => {
   }
 
   /** The workspace stays the same: nobody can switch before the run has ended. */
-  const attachmentsStep = (runStep: RunStep, archive: File) => runStep('attachments', control => migrateAttachmentFiles(archive, useWorkspacesStore().activeWorkspace!.slug, control))
+  const attachmentsStep = (runStep: RunStep, archive: File) =>
+    runStep('attachments', control => migrateAttachmentFiles(archive, useWorkspacesStore().activeWorkspace!.slug, control))
 
   function migrateData(chosen: readonly LegacyMigrationItem[], database: File, attachments?: File | null): Promise<void> {
     const items = (Object.keys(MIGRATIONS) as LegacyMigrationItem[]).filter(item => chosen.includes(item))

@@ -12,7 +12,13 @@ export const migratedFileId = (name: string): string => `${name.normalize('NFC')
 function metadataOf(type: AttachmentType, old: Record<string, unknown>): AttachmentMetadata {
   if (type !== 'youTubeLink')
     return { size: numberOf(old.size), type: textOf(old.type) }
-  return { title: textOf(old.title), author: old.author, channel: recordOf(old.channel), thumbnailUrl: textOf(old.thumbnail_url) || undefined, durationInSeconds: numberOf(old.duration_in_seconds) }
+  return {
+    title: textOf(old.title),
+    author: old.author,
+    channel: recordOf(old.channel),
+    thumbnailUrl: textOf(old.thumbnail_url) || undefined,
+    durationInSeconds: numberOf(old.duration_in_seconds),
+  }
 }
 
 /** Makes the attachments of old messages. A file that several of them name is one attachment. */

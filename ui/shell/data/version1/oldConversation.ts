@@ -134,7 +134,15 @@ export function toConversationBundle({ session, chats, messages }: OldConversati
     const before = bundle.attachments.length
     addMessages(bundle, id, byChat.get(chatId) ?? [], begin, attachmentsOf)
     const attachments = withoutRepeats(bundle.attachments.slice(before)).map(({ id }) => ({ id, isSelected: true }))
-    bundle.splits.push({ id, conversationId: bundle.conversation.id, systemPrompt, attachments: attachments.length > 0 ? attachments : null, createdAt: toDatabaseTimestamp(begin) } as ConversationTextChatSplitRow)
+    bundle.splits.push(
+      {
+        id,
+        conversationId: bundle.conversation.id,
+        systemPrompt,
+        attachments: attachments.length > 0 ? attachments : null,
+        createdAt: toDatabaseTimestamp(begin),
+      } as ConversationTextChatSplitRow,
+    )
   }
   return { ...bundle, attachments: withoutRepeats(bundle.attachments) }
 }

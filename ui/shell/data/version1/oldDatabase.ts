@@ -12,7 +12,18 @@ const COLUMNS = {
   folders: ['id', 'title', 'extras', 'created_at'],
   sessions: ['id', 'folder_id', 'title', 'splits_order', 'created_at'],
   chats: ['id', 'chat_session_id', 'created_at'],
-  messages: ['id', 'chat_id', 'created_at', 'branch_parent_id', 'text', 'role', 'prompt_response_metrics', 'real_time_data_sources', 'model_name', 'attachments'],
+  messages: [
+    'id',
+    'chat_id',
+    'created_at',
+    'branch_parent_id',
+    'text',
+    'role',
+    'prompt_response_metrics',
+    'real_time_data_sources',
+    'model_name',
+    'attachments',
+  ],
 } as const
 
 const LOOKED_UP: { [Table in OldTable]?: string } = { chats: 'chat_session_id', messages: 'chat_id' }
@@ -46,7 +57,9 @@ function findTables(columns: Map<string, string[]>): Partial<Record<OldTable, st
 
 /** What the database of version 1 holds, wherever it lies there. */
 export async function readOldDatabase(client: Pick<WorkspaceDatabaseClient, 'executeSql'>): Promise<OldDatabase> {
-  const found = await client.executeSql(`SELECT tables.name, columns.name FROM sqlite_schema tables, pragma_table_info(tables.name) columns WHERE tables.type = 'table' AND tables.sql NOT LIKE 'CREATE VIRTUAL%'`) as [string, string][]
+  const found = await client.executeSql(
+    `SELECT tables.name, columns.name FROM sqlite_schema tables, pragma_table_info(tables.name) columns WHERE tables.type = 'table' AND tables.sql NOT LIKE 'CREATE VIRTUAL%'`,
+  ) as [string, string][]
   const columns = new Map([...Map.groupBy(found, ([table]) => table)].map(([table, rows]) => [table, rows.map(([, column]) => column)]))
   const tables = findTables(columns)
   if (Object.keys(tables).length === 0)
@@ -56,8 +69,10 @@ export async function readOldDatabase(client: Pick<WorkspaceDatabaseClient, 'exe
   async function addIndex(table: OldTable): Promise<void> {
     const column = LOOKED_UP[table]
     const name = tables[table]
-    if (column && name)
-      await client.executeSql(`CREATE INDEX ${quote(`${name} by ${column}`)} ON ${quote(name)} (${quote(column)})`).catch(error => logDebug('An old database stays without index', error))
+    if (column && name) {
+      await client.executeSql(`CREATE INDEX ${quote(`${name} by ${column}`)} ON ${quote(name)} (${quote(column)})`)
+        .catch(error => logDebug('An old database stays without index', error))
+    }
   }
   for (const table of Object.keys(COLUMNS) as OldTable[])
     await addIndex(table)

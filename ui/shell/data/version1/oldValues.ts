@@ -29,7 +29,9 @@ export function dateOf(value: unknown): Date | undefined {
   const text = textOf(value).trim()
   const number = Number(text || Number.NaN)
   const hasZone = /Z$|[+-]\d\d:?\d\d$/i.test(text)
-  const date = Number.isNaN(number) ? new Date(hasZone || !text.includes(':') ? text : `${text.replace(' ', 'T')}Z`) : new Date(number < FIRST_MILLISECONDS ? number * 1000 : number)
+  const date = Number.isNaN(number)
+    ? new Date(hasZone || !text.includes(':') ? text : `${text.replace(' ', 'T')}Z`)
+    : new Date(number < FIRST_MILLISECONDS ? number * 1000 : number)
   return date.getTime() > FIRST_DATE && date.getTime() < Date.now() + DAY ? date : undefined
 }
 

@@ -16,7 +16,13 @@ export const formatDay = useDateFormats().getShortMonthDayAndYear
 export const textStyle = ({ label, font, scale }: ChartTheme) => ({ color: label, fontFamily: font, fontSize: 11 * scale })
 
 export function tooltipLook(theme: ChartTheme) {
-  return { backgroundColor: theme.floating, borderColor: theme.line, padding: [6, 10], textStyle: { ...textStyle(theme), fontSize: 12 * theme.scale, color: theme.ink }, confine: true }
+  return {
+    backgroundColor: theme.floating,
+    borderColor: theme.line,
+    padding: [6, 10],
+    textStyle: { ...textStyle(theme), fontSize: 12 * theme.scale, color: theme.ink },
+    confine: true,
+  }
 }
 
 const monthOf = (date: Date) => date.getFullYear() * 12 + date.getMonth()
@@ -42,13 +48,23 @@ function joinToMonths<Series extends { data: number[] }>(days: Date[], series: S
 }
 
 /** What all charts over days have in common: no frame, a few faint lines, labels that never touch. */
-export function dayChart(theme: ChartTheme, days: Date[], ofDays: { data: number[] }[], { axis, tooltip = axis, join = sum }: DayChartOptions): EChartsCoreOption {
+export function dayChart(
+  theme: ChartTheme,
+  days: Date[],
+  ofDays: { data: number[] }[],
+  { axis, tooltip = axis, join = sum }: DayChartOptions,
+): EChartsCoreOption {
   const isJoined = days.length > MOST_DAYS
   const { names, series } = isJoined ? joinToMonths(days, ofDays, join) : { names: days.map(formatDay), series: ofDays }
   return {
     animation: false,
     grid: { top: 8, right: 8, bottom: 24 * theme.scale, left: 48 * theme.scale },
-    tooltip: { ...tooltipLook(theme), trigger: 'axis', axisPointer: { lineStyle: { color: theme.label, width: 1 } }, valueFormatter: (value: unknown) => tooltip(Number(value)) },
+    tooltip: {
+      ...tooltipLook(theme),
+      trigger: 'axis',
+      axisPointer: { lineStyle: { color: theme.label, width: 1 } },
+      valueFormatter: (value: unknown) => tooltip(Number(value)),
+    },
     xAxis: {
       type: 'category',
       data: names,

@@ -11,7 +11,12 @@ export function accentChoices(): AppearanceChoice[] {
 export function moodChoices(): AppearanceChoice[] {
   return BASE_IDS.map((id) => {
     const scale = baseScale(id)
-    const palette = (...[glow, canvas, panel, panelAlt]: string[]) => ({ glow: scale[glow!]!, canvas: scale[canvas!]!, panel: scale[panel!]!, panelAlt: scale[panelAlt!]! })
+    const palette = (...[glow, canvas, panel, panelAlt]: string[]) => ({
+      glow: scale[glow!]!,
+      canvas: scale[canvas!]!,
+      panel: scale[panel!]!,
+      panelAlt: scale[panelAlt!]!,
+    })
     return {
       value: id,
       label: t(`settings.interfaceMoodNames.${id}`),

@@ -43,7 +43,11 @@ export function useLanguages() {
   }
 
   const options = computed(() => {
-    const codes = [...new Set([BASE_LOCALE, ...builtInLocales(), ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)))]
+    const codes = [
+      ...new Set(
+        [BASE_LOCALE, ...builtInLocales(), ...downloaded.value, settings.locale].filter(code => code !== DEVELOPER_LOCALE && !(code in imported.value)),
+      ),
+    ]
     return [
       ...codes.map(value => ({ value, label: nameOf(value, codes) })),
       ...Object.entries(imported.value).map(([value, { label }]) => ({ value, label: t('noted', { text: label, note: t('settings.language.imported') }) })),
@@ -93,7 +97,12 @@ export function useLanguages() {
       const code = isBaseLocale(fileCode) ? `${fileCode}-x-imported` : fileCode
       imported.value = { ...imported.value, [code]: { label, messages } }
       showLoadedLocale(code, texts)
-      toast.add({ severity: 'success', summary: t('settings.language.importSuccessSummary'), detail: t('settings.language.importSuccessDetail', { code: fileCode }), life: 3000 })
+      toast.add({
+        severity: 'success',
+        summary: t('settings.language.importSuccessSummary'),
+        detail: t('settings.language.importSuccessDetail', { code: fileCode }),
+        life: 3000,
+      })
     }
     catch (error) {
       logError('Failed to import locale file', error)
@@ -109,9 +118,16 @@ export function useLanguages() {
     if (cleared.isErr)
       return tellError(cleared.error.message, 4000)
     await loadDownloaded()
-    toast.add(cleared.value > 0
-      ? { severity: 'success', summary: t('settings.language.cacheClearedSummary'), detail: t('settings.language.cacheClearedDetail', {}, cleared.value), life: 3000 }
-      : { severity: 'info', summary: t('settings.language.cacheEmptySummary'), life: 3000 })
+    toast.add(
+      cleared.value > 0
+        ? {
+            severity: 'success',
+            summary: t('settings.language.cacheClearedSummary'),
+            detail: t('settings.language.cacheClearedDetail', {}, cleared.value),
+            life: 3000,
+          }
+        : { severity: 'info', summary: t('settings.language.cacheEmptySummary'), life: 3000 },
+    )
   }
 
   void loadDownloaded()

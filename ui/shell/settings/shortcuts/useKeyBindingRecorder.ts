@@ -14,7 +14,9 @@ interface RecorderOptions {
 const isAlone = ({ ctrlKey, altKey, metaKey }: KeyboardEvent) => !ctrlKey && !altKey && !metaKey
 
 /** Tab leads to the buttons beside, which are pressed as ever. */
-const isForButtons = (event: KeyboardEvent) => isAlone(event) && (event.key === 'Tab' || (['Enter', ' '].includes(event.key) && (event.target as Element).closest('button') !== null))
+function isForButtons(event: KeyboardEvent) {
+  return isAlone(event) && (event.key === 'Tab' || (['Enter', ' '].includes(event.key) && (event.target as Element).closest('button') !== null))
+}
 
 /** Keys for typing cannot be shortcuts. The Windows key belongs to the system. */
 const isFree = (event: KeyboardEvent) => /^F\d/.test(event.key) || (!isAlone(event) && (isMacPlatform || !event.metaKey))

@@ -17,7 +17,11 @@ export function useShortcutEditor() {
   const toast = useAppToast()
   const editedId = ref<string>()
   let release: (() => void) | undefined
-  const { startRecording, stopRecording } = useKeyBindingRecorder({ onRecorded: binding => void record(binding), onCleared: () => void clear(), onCancel: stop })
+  const { startRecording, stopRecording } = useKeyBindingRecorder({
+    onRecorded: binding => void record(binding),
+    onCleared: () => void clear(),
+    onCancel: stop,
+  })
 
   const fail = (summary: string, detail?: string) => toast.add({ severity: 'error', summary, detail, life: 3000 })
 

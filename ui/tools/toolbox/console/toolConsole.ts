@@ -31,7 +31,13 @@ export function toFeature({ name, description, inputSchema }: Pick<Tool, 'name' 
     description,
     properties: properties.map(([name, schema]) => {
       const known = typeof schema === 'object' && schema !== null ? schema : {}
-      return { name, types: typesOf(known), description: known.description, values: known.enum?.map(String), isRequired: inputSchema.required?.includes(name) ?? false }
+      return {
+        name,
+        types: typesOf(known),
+        description: known.description,
+        values: known.enum?.map(String),
+        isRequired: inputSchema.required?.includes(name) ?? false,
+      }
     }),
   }
 }
@@ -53,7 +59,9 @@ export function toResultEntry(block: ContentBlock): ResultEntry {
     const data = tryParseJson(text)
     return typeof data === 'object' && data !== null ? { kind: 'data', data } : { kind: 'text', text }
   }
-  return block.type === 'image' || block.type === 'audio' ? { kind: block.type, address: `data:${block.mimeType};base64,${block.data}` } : { kind: 'data', data: block }
+  return block.type === 'image' || block.type === 'audio'
+    ? { kind: block.type, address: `data:${block.mimeType};base64,${block.data}` }
+    : { kind: 'data', data: block }
 }
 
 /** Tries one tool outside of a chat. Its server runs until the console lists anew or goes away. */
@@ -153,7 +161,13 @@ export function useToolConsole(tool: () => ConsoleTool, parameters: () => ToolPa
     running.isCalling = true
     callError.value = undefined
     const { tool: { toolId, config }, serverConfig } = listed
-    const request = { toolId, functionName: feature.value.name, sessionId, args: toArguments(values.value, useEnvironmentsStore().substituteEnvVars), toolConfig: config }
+    const request = {
+      toolId,
+      functionName: feature.value.name,
+      sessionId,
+      args: toArguments(values.value, useEnvironmentsStore().substituteEnvVars),
+      toolConfig: config,
+    }
     const answer = await store.useMcpTool(request, own.signal, () => store.listMcpTools([serverConfig], request.sessionId, own.signal))
     if (stopper !== own)
       return

@@ -18,7 +18,9 @@ export function useInstall() {
   async function installTool({ src, ...tool }: BuiltInTool): Promise<Result<ToolRow>> {
     await store.loadTools()
     const existing = store.tools.find(({ toolId }) => toolId === tool.toolId)
-    return existing ? Result.ok(existing) : (await store.saveCustomTool([{ ...tool, folderId: DEFAULT_TOOL_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }])).map(([row]) => row!)
+    return existing
+      ? Result.ok(existing)
+      : (await store.saveCustomTool([{ ...tool, folderId: DEFAULT_TOOL_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }])).map(([row]) => row!)
   }
 
   /** The toolset's tool is installed first. */
@@ -32,7 +34,10 @@ export function useInstall() {
       return Result.err(tool.error)
     return existing
       ? refillToolset(existing, tool.value)
-      : store.saveToolsetWithShebang({ toolset: { name, notes, colorIcon, folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID, extras: { type: 'ootb', src } }, selectedToolIds: [tool.value.id] })
+      : store.saveToolsetWithShebang({
+          toolset: { name, notes, colorIcon, folderId: DEFAULT_TOOLSET_OOTB_FOLDER_ID, extras: { type: 'ootb', src } },
+          selectedToolIds: [tool.value.id],
+        })
   }
 
   async function installLiveContext(entry: RegistryLiveContext): Promise<Result<LiveContextRow>> {

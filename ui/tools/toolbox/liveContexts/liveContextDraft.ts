@@ -52,7 +52,9 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
     if (!state.headers.trim())
       return null
     const parsed = tryParseJson(state.headers)
-    return isRecord(parsed) ? Object.fromEntries(Object.entries(parsed).map(([name, value]) => [name, typeof value === 'string' ? value : JSON.stringify(value)])) : undefined
+    return isRecord(parsed)
+      ? Object.fromEntries(Object.entries(parsed).map(([name, value]) => [name, typeof value === 'string' ? value : JSON.stringify(value)]))
+      : undefined
   })
   const isHeadersValid = computed(() => headers.value !== undefined)
   const isDuplicate = computed(() => store.liveContexts.some(({ id, name }) => id !== liveContext?.id && name === state.name.trim()))
@@ -80,7 +82,9 @@ export function useLiveContextDraft({ liveContext, folderId }: { liveContext?: L
         payload: builtPayload.value,
         extras: { ...liveContext?.extras, mode: state.mode },
       }
-      const saved = liveContext ? await store.updateLiveContext(liveContext.id, values) : await store.saveLiveContext({ ...values, type: 'httpEndpoint', folderId })
+      const saved = liveContext
+        ? await store.updateLiveContext(liveContext.id, values)
+        : await store.saveLiveContext({ ...values, type: 'httpEndpoint', folderId })
       if (saved.isErr) {
         logError('Failed to save a live context', saved.error)
         tellError(t('liveContexts.notSaved', { error: translateDesktopError(saved.error.message) }), 8000)

@@ -55,12 +55,19 @@ export function useItemMenus(shell: ToolboxShell) {
 
   async function clone(section: ToolboxSection, { id }: ToolboxItem): Promise<void> {
     const item = shell.wordInText(section, 1)
-    const copied = section === 'tools' ? await tools.cloneTool({ toolId: id }) : section === 'toolsets' ? await duplicateToolset(id) : await liveContexts.cloneLiveContext(id)
+    const copied = section === 'tools'
+      ? await tools.cloneTool({ toolId: id })
+      : section === 'toolsets'
+        ? await duplicateToolset(id)
+        : await liveContexts.cloneLiveContext(id)
     copied.unwrap(() => void shell.succeed(t('toolbox.studio.cloned', { item })), error => void shell.fail(t('toolbox.studio.notCloned', { item }), error))
   }
 
   async function authorize(tool: ToolRow): Promise<void> {
-    (await store.authorizeMcpTool(buildHttpServerConfig(tool))).unwrap(() => void shell.succeed(t('toolbox.auth.started')), error => void shell.fail(error.message || t('toolbox.auth.startFailed'), error))
+    ;(await store.authorizeMcpTool(buildHttpServerConfig(tool))).unwrap(
+      () => void shell.succeed(t('toolbox.auth.started')),
+      error => void shell.fail(error.message || t('toolbox.auth.startFailed'), error),
+    )
   }
 
   async function requestOf(section: ToolboxSection, items: readonly ToolboxItem[], target: ExportTarget): Promise<ExportRequest> {
@@ -107,12 +114,32 @@ export function useItemMenus(shell: ToolboxShell) {
     const source = section === 'tools' && /^https?:/.test(String(item.extras?.src)) ? String(item.extras?.src) : undefined
     return [
       { label: t('edit'), icon: 'tabler:edit', visible: !isOpen(item), command: () => edit(section, item) },
-      { label: t('toolbox.studio.startChat'), icon: 'tabler:message-plus', visible: section !== 'tools', command: () => void startFeatureChat({ handoff: section === 'toolsets' ? { toolsetId: item.id } : { liveContextId: item.id } }) },
+      {
+        label: t('toolbox.studio.startChat'),
+        icon: 'tabler:message-plus',
+        visible: section !== 'tools',
+        command: () => void startFeatureChat({ handoff: section === 'toolsets' ? { toolsetId: item.id } : { liveContextId: item.id } }),
+      },
       { label: t('toolbox.studio.clone'), icon: 'tabler:copy-plus', command: () => void clone(section, item) },
       { label: t('toolbox.params.setDefaults'), icon: 'tabler:code-asterisk', visible: section === 'tools', command: () => editParameters(item as ToolRow) },
-      { label: t('toolbox.auth.authorize'), icon: 'tabler:key', visible: isRunningAsApp && 'toolId' in item && isHttpTool(item.config) && authStateForTool(item) !== 'authorized', command: () => void authorize(item as ToolRow) },
-      { label: t('liveContexts.viewNotes'), icon: 'tabler:notes', visible: section === 'live-contexts' && Boolean(item.notes?.trim() && showNotes), command: showNotes },
-      { label: t('toolbox.tools.viewSource'), icon: 'tabler:external-link', visible: source !== undefined, command: () => void window.open(source, '_blank', 'noopener,noreferrer') },
+      {
+        label: t('toolbox.auth.authorize'),
+        icon: 'tabler:key',
+        visible: isRunningAsApp && 'toolId' in item && isHttpTool(item.config) && authStateForTool(item) !== 'authorized',
+        command: () => void authorize(item as ToolRow),
+      },
+      {
+        label: t('liveContexts.viewNotes'),
+        icon: 'tabler:notes',
+        visible: section === 'live-contexts' && Boolean(item.notes?.trim() && showNotes),
+        command: showNotes,
+      },
+      {
+        label: t('toolbox.tools.viewSource'),
+        icon: 'tabler:external-link',
+        visible: source !== undefined,
+        command: () => void window.open(source, '_blank', 'noopener,noreferrer'),
+      },
       { separator: true },
       {
         label: t('toolbox.export.action'),
@@ -122,7 +149,12 @@ export function useItemMenus(shell: ToolboxShell) {
           { label: t('toolbox.export.download'), icon: 'tabler:download', command: () => void exportItems(section, [item], 'file') },
         ],
       },
-      { label: t('toolbox.export.share'), icon: 'tabler:cloud-share', visible: findTeamSharing() !== undefined, command: () => void exportItems(section, [item], 'team') },
+      {
+        label: t('toolbox.export.share'),
+        icon: 'tabler:cloud-share',
+        visible: findTeamSharing() !== undefined,
+        command: () => void exportItems(section, [item], 'team'),
+      },
       { separator: true },
       { label: t('deleteIt'), icon: 'tabler:trash', color: 'error', command: () => void deleteItems(section, [item.id]) },
     ]

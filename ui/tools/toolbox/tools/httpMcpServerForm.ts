@@ -22,10 +22,19 @@ export function useHttpMcpServerForm() {
   function buildAuth(): McpServerAuth | undefined {
     const { authType, bearerToken, oauthConfig } = state
     switch (authType) {
-      case 'bearer': return bearerToken ? { type: 'bearer', token: bearerToken } : undefined
-      case 'oauth-dynamic': return { type: 'oauth', mode: authType, dcrTokenEndpointAuthMethod: oauthConfig.dcrTokenEndpointAuthMethod, ...(oauthConfig.scope && { scope: oauthConfig.scope }) }
-      case 'oauth': return { type: 'oauth', mode: authType, ...Object.fromEntries(OWN_CLIENT.map(name => [name, oauthConfig[name]]).filter(([, value]) => value)) }
-      case 'none': return undefined
+      case 'bearer':
+        return bearerToken ? { type: 'bearer', token: bearerToken } : undefined
+      case 'oauth-dynamic':
+        return {
+          type: 'oauth',
+          mode: authType,
+          dcrTokenEndpointAuthMethod: oauthConfig.dcrTokenEndpointAuthMethod,
+          ...(oauthConfig.scope && { scope: oauthConfig.scope }),
+        }
+      case 'oauth':
+        return { type: 'oauth', mode: authType, ...Object.fromEntries(OWN_CLIENT.map(name => [name, oauthConfig[name]]).filter(([, value]) => value)) }
+      case 'none':
+        return undefined
     }
   }
 

@@ -65,7 +65,10 @@ export function useToolAuthorization(tool: () => AuthorizableTool) {
       })
     },
     async reopen() {
-      (await ask(store.oauthReopen))?.unwrap(() => void (pending = say('info', t('toolbox.auth.reopened'), 3000)), error => void say('warn', error.message || t('toolbox.auth.nothingToReopen'), 4000))
+      ;(await ask(store.oauthReopen))?.unwrap(
+        () => void (pending = say('info', t('toolbox.auth.reopened'), 3000)),
+        error => void say('warn', error.message || t('toolbox.auth.nothingToReopen'), 4000),
+      )
     },
     /** True when the server took the code. */
     async finish(code: string): Promise<boolean> {
@@ -81,8 +84,11 @@ export function useToolAuthorization(tool: () => AuthorizableTool) {
       }) ?? false
     },
     async reset() {
-      stopWaiting();
-      (await ask(store.oauthReset))?.unwrap(() => void say('info', t('toolbox.auth.cleared'), 3000), error => void say('warn', error.message || t('toolbox.auth.resetFailed'), 4000))
+      stopWaiting()
+      ;(await ask(store.oauthReset))?.unwrap(
+        () => void say('info', t('toolbox.auth.cleared'), 3000),
+        error => void say('warn', error.message || t('toolbox.auth.resetFailed'), 4000),
+      )
     },
   }
 }

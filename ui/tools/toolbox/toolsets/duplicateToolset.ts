@@ -14,10 +14,17 @@ export function duplicateToolset(id: string): Promise<Result<ToolsetRow>> {
     const links = source.toolsToToolsets.filter(({ tool }) => tool)
     const { type: _, src: __, ...extras } = source.extras ?? {}
     return (await store.saveToolsetWithShebang({
-      toolset: { name: makeUniqueName(source.name, store.toolsets.map(({ name }) => name)), notes: source.notes, colorIcon: source.colorIcon, folderId: source.folderId, extras },
+      toolset: {
+        name: makeUniqueName(source.name, store.toolsets.map(({ name }) => name)),
+        notes: source.notes,
+        colorIcon: source.colorIcon,
+        folderId: source.folderId,
+        extras,
+      },
       selectedToolIds: links.map(({ toolId }) => toolId),
       toolConfigsByToolId: Object.fromEntries(links.map(({ toolId, config }) => [toolId, config])),
       toolsToToolsetsExtrasByToolId: Object.fromEntries(links.map(({ toolId, extras }) => [toolId, { featuresAllowed: allowedFeatures(extras) }])),
-    })).unwrap()
+    }))
+      .unwrap()
   })
 }

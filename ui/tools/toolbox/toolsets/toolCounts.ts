@@ -8,6 +8,8 @@ import { useToolsStore } from '../../library/toolsStore.ts'
 export const useToolCounts = createSharedComposable((): Ref<Map<string, number>> => {
   const store = useToolsStore()
   const counts = shallowRef(new Map<string, number>())
-  watch(() => [store.toolsets, store.tools], async () => (counts.value = (await countToolsOfToolsets()).unwrap(found => found, () => counts.value)), { immediate: true })
+  watch(() => [store.toolsets, store.tools], async () => (counts.value = (await countToolsOfToolsets()).unwrap(found => found, () => counts.value)), {
+    immediate: true,
+  })
   return counts
 })

@@ -48,7 +48,8 @@ export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTo
 
   const values = computed(() => {
     const selectedToolIds = state.selectedToolIds.filter(id => store.tools.some(tool => tool.id === id))
-    const ofSelected = <T>(record: Record<string, T>): Record<string, T> => Object.fromEntries(selectedToolIds.flatMap(id => id in record ? [[id, record[id]!]] : []))
+    const ofSelected = <T>(record: Record<string, T>): Record<string, T> =>
+      Object.fromEntries(selectedToolIds.flatMap(id => id in record ? [[id, record[id]!]] : []))
     return copyRecord({
       toolset: { name: state.name.trim(), notes: state.notes.trim() || null },
       selectedToolIds,
@@ -86,7 +87,19 @@ export function useToolsetDraft({ toolset, folderId }: { toolset?: ToolsetWithTo
     }
   }
 
-  return { state, tools, canSave, isDuplicate, isSaving, isDirty: computed(() => seen.value !== kept.value), isNew: !toolset, select, setParameters, setFeatures, save }
+  return {
+    state,
+    tools,
+    canSave,
+    isDuplicate,
+    isSaving,
+    isDirty: computed(() => seen.value !== kept.value),
+    isNew: !toolset,
+    select,
+    setParameters,
+    setFeatures,
+    save,
+  }
 }
 
 export type ToolsetDraft = ReturnType<typeof useToolsetDraft>

@@ -40,7 +40,11 @@ export async function handleAutoCreateToolsetsForImportedTools(tools: readonly T
   for (const tool of missing) {
     const name = tool.name || tool.toolId
     const saved = await store.saveToolsetWithShebang({
-      toolset: { name, notes: `${AUTO_CREATED_NOTES}: ${name}`, folderId: isBuiltIn(tool) ? DEFAULT_TOOLSET_OOTB_FOLDER_ID : DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID },
+      toolset: {
+        name,
+        notes: `${AUTO_CREATED_NOTES}: ${name}`,
+        folderId: isBuiltIn(tool) ? DEFAULT_TOOLSET_OOTB_FOLDER_ID : DEFAULT_TOOLSET_ORPHANAGE_FOLDER_ID,
+      },
       selectedToolIds: [tool.id],
     })
     if (saved.isOk)

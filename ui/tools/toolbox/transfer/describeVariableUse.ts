@@ -45,6 +45,8 @@ export function describeUseByToolset({ name, tools }: { name: string, tools: { t
   return tools.flatMap(({ toolId, config }) => describeUse(name, config, toolId))
 }
 
-export function describeUseByLiveContext({ name, prompt, payload: { processingFunction, ...request } }: { name: string, prompt?: string | null, payload: LiveContextPayload }): string[] {
+export function describeUseByLiveContext(
+  { name, prompt, payload: { processingFunction, ...request } }: { name: string, prompt?: string | null, payload: LiveContextPayload },
+): string[] {
   return describeUse(name, request, hostOf(request.url), [prompt, processingFunction])
 }

@@ -19,9 +19,16 @@ function toolDocument({ id, toolId, name, colorIcon, notes, config }: ToolRow, o
 
 const secretsOf = ({ id, config }: ToolRow, own: OwnParameters): Secrets[] => [config as Secrets, ...own.get(id) ? [own.get(id)!] : []]
 
-export const toolScrubEntries = (tools: readonly ToolRow[], own: OwnParameters): ScrubEntry[] => tools.map(tool => entryOf(tool.toolId, tool.name || tool.toolId, secretsOf(tool, own)))
+export function toolScrubEntries(tools: readonly ToolRow[], own: OwnParameters): ScrubEntry[] {
+  return tools.map(tool => entryOf(tool.toolId, tool.name || tool.toolId, secretsOf(tool, own)))
+}
 
-export const toolsDocument = (tools: readonly ToolRow[], own: OwnParameters, entries: readonly ScrubEntry[]) => ({ vornToolsExport: true, tools: tools.map((tool, index) => toolDocument(tool, own, entries[index])) })
+export function toolsDocument(tools: readonly ToolRow[], own: OwnParameters, entries: readonly ScrubEntry[]) {
+  return {
+    vornToolsExport: true,
+    tools: tools.map((tool, index) => toolDocument(tool, own, entries[index])),
+  }
+}
 
 type Link = ToolsetWithTools['toolsToToolsets'][number]
 /** A link may outlive its tool. */
@@ -44,7 +51,9 @@ export function toolsetsDocument(toolsets: readonly ToolsetWithTools[], own: Own
     return {}
   const entryFor = (link: Link) => entries.find(({ key }) => key === keyOf(link))
   const links = toolsets.flatMap(({ toolsToToolsets }) => toolsToToolsets)
-  const tools = hasTools ? [...new Map(links.toReversed().flatMap(link => toolOf(link) ? [[keyOf(link), toolDocument(link.tool, own, entryFor(link))]] : [])).values()].reverse() : []
+  const tools = hasTools
+    ? [...new Map(links.toReversed().flatMap(link => toolOf(link) ? [[keyOf(link), toolDocument(link.tool, own, entryFor(link))]] : [])).values()].reverse()
+    : []
   return {
     vornToolsetsExport: true,
     version: 2,

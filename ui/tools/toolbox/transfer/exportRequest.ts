@@ -63,7 +63,12 @@ export function exportOfLiveContext(liveContext: LiveContextRow, target: ExportT
 }
 
 /** False if the export was not possible, which the user has been told. */
-export async function finishExport({ item, fileName, build }: ExportRequest, target: ExportTarget, entries: readonly ScrubEntry[], hasTools: boolean): Promise<boolean> {
+export async function finishExport(
+  { item, fileName, build }: ExportRequest,
+  target: ExportTarget,
+  entries: readonly ScrubEntry[],
+  hasTools: boolean,
+): Promise<boolean> {
   const toast = useAppToast()
   const document = build(entries, hasTools)
   if (target === 'team') {

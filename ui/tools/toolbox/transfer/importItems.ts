@@ -48,7 +48,9 @@ type Texts = Record<string, string>
 /** Exports leave secret values blank: a tool that is already known uses its own instead. */
 function readParameters(config: Record<string, unknown>, isKnownTool: boolean): ToolParameters {
   const filled = (texts: unknown): Texts | null => {
-    const entries = isRecord(texts) ? Object.entries(texts).filter(([, value]) => !isKnownTool || value !== '').map(([name, value]) => [name, String(value ?? '')]) : []
+    const entries = isRecord(texts)
+      ? Object.entries(texts).filter(([, value]) => !isKnownTool || value !== '').map(([name, value]) => [name, String(value ?? '')])
+      : []
     return entries.length ? Object.fromEntries(entries) as Texts : null
   }
   const { env, args, customArgs } = config
@@ -71,7 +73,12 @@ async function mayRun(tools: readonly UsableTool[], ask: AskAboutPrograms, confi
 }
 
 /** Tools whose ID is taken stay as they are. */
-export async function importTools(value: unknown, ask: AskAboutVariables, folderId: string, askAboutPrograms: AskAboutPrograms = async () => true): Promise<ImportOutcome | undefined> {
+export async function importTools(
+  value: unknown,
+  ask: AskAboutVariables,
+  folderId: string,
+  askAboutPrograms: AskAboutPrograms = async () => true,
+): Promise<ImportOutcome | undefined> {
   const store = useToolsStore()
   await store.loadTools()
   const entries = extractAllTools(value)
@@ -123,7 +130,8 @@ function readDefinitions(value: unknown): { tools: Map<string, ToolRow>, fresh: 
   const fresh = [...first.values()].reverse().filter(isUsable).filter(({ toolId, config }) => {
     // The tool may have been imported before, with the user's variables or without, or be the user's own without its keys.
     const versions = [config, withoutForeignVariables(config)]
-    const isSame = ({ config: own = {} }: Partial<ToolRow>) => [own, scrub(own, entryOf(toolId, toolId, [own]))].some(stored => versions.some(version => saysTheSame(version, stored)))
+    const isSame = ({ config: own = {} }: Partial<ToolRow>) =>
+      [own, scrub(own, entryOf(toolId, toolId, [own]))].some(stored => versions.some(version => saysTheSame(version, stored)))
     const same = store.tools.find(tool => (tool.toolId === toolId || tool.toolId.startsWith(`${toolId}-`)) && isSame(tool))
     if (same)
       tools.set(toolId, same)
@@ -133,14 +141,25 @@ function readDefinitions(value: unknown): { tools: Map<string, ToolRow>, fresh: 
 }
 
 /** Stored tools stay as they are: chats use them, with the user's keys. One that leads elsewhere comes in beside them. */
-async function storeDefinitions(fresh: readonly UsableTool[], tools: Map<string, ToolRow>, folderId: string | undefined): Promise<{ renamed: string[], failed: string[] }> {
+async function storeDefinitions(
+  fresh: readonly UsableTool[],
+  tools: Map<string, ToolRow>,
+  folderId: string | undefined,
+): Promise<{ renamed: string[], failed: string[] }> {
   const store = useToolsStore()
   const renamed: string[] = []
   const failed: string[] = []
   for (const { toolId, name, colorIcon, config, notes, parameters } of fresh) {
     const freeId = makeUniqueName(toolId, store.tools.map(tool => tool.toolId), '-')
     const freeName = freeId === toolId ? name || toolId : makeUniqueName(name || toolId, store.tools.map(tool => tool.name))
-    const saved = await store.saveCustomTool([{ toolId: freeId, name: freeName, colorIcon: colorIcon ?? { name: 'tabler:tool' }, notes: notes ?? '', config, folderId }])
+    const saved = await store.saveCustomTool([{
+      toolId: freeId,
+      name: freeName,
+      colorIcon: colorIcon ?? { name: 'tabler:tool' },
+      notes: notes ?? '',
+      config,
+      folderId,
+    }])
     if (saved.isErr) {
       logError('Failed to import a tool', toolId, saved.error)
       failed.push(toolId)
@@ -155,18 +174,27 @@ async function storeDefinitions(fresh: readonly UsableTool[], tools: Map<string,
   return { renamed, failed }
 }
 
-interface ImportedToolset { name: string, notes: string | null, colorIcon?: ColorIcon, tools: { toolId: string, config?: Record<string, unknown>, featuresAllowed: string[] }[] }
+interface ImportedToolset {
+  name: string
+  notes: string | null
+  colorIcon?: ColorIcon
+  tools: { toolId: string, config?: Record<string, unknown>, featuresAllowed: string[] }[]
+}
 
 function readToolsets(value: unknown): ImportedToolset[] {
   const list = isRecord(value) ? (value.vornToolsetsExport && Array.isArray(value.toolsets) ? value.toolsets : [value]) : Array.isArray(value) ? value : []
-  return list.flatMap(entry => isRecord(entry) && typeof entry.name === 'string' && entry.name && Array.isArray(entry.tools)
-    ? [{
-        name: entry.name,
-        notes: typeof entry.notes === 'string' && entry.notes ? entry.notes : null,
-        colorIcon: readIcon(entry.colorIcon),
-        tools: entry.tools.filter(isRecord).flatMap(({ toolId, config, ...extras }) => typeof toolId === 'string' ? [{ toolId, config: isRecord(config) ? config : undefined, featuresAllowed: allowedFeatures(extras) }] : []),
-      }]
-    : [])
+  return list.flatMap(entry =>
+    isRecord(entry) && typeof entry.name === 'string' && entry.name && Array.isArray(entry.tools)
+      ? [{
+          name: entry.name,
+          notes: typeof entry.notes === 'string' && entry.notes ? entry.notes : null,
+          colorIcon: readIcon(entry.colorIcon),
+          tools: entry.tools.filter(isRecord).flatMap(({ toolId, config, ...extras }) =>
+            typeof toolId === 'string' ? [{ toolId, config: isRecord(config) ? config : undefined, featuresAllowed: allowedFeatures(extras) }] : [],
+          ),
+        }]
+      : [],
+  )
 }
 
 /** Signs of an argument that is a key, names the key behind it, or is an address with a password. */
@@ -176,14 +204,21 @@ const KEY_SIGNS = /\{VORN_|password|token|secret|key|credential|authorization|be
 async function findToolsWithKeys(): Promise<Set<string>> {
   const { tools } = useToolsStore()
   const parameters = (await fetchToolConfigs(tools.map(({ id }) => id))).unwrap()
-  const holdsKeys = ({ id, config }: ToolRow) => parameters.has(id) || Object.values(config?.env ?? {}).some(Boolean) || (config?.args ?? []).some(argument => KEY_SIGNS.test(argument))
+  const holdsKeys = ({ id, config }: ToolRow) =>
+    parameters.has(id) || Object.values(config?.env ?? {}).some(Boolean) || (config?.args ?? []).some(argument => KEY_SIGNS.test(argument))
   return new Set(tools.filter(holdsKeys).map(({ id }) => id))
 }
 
 /** Whether imported parameters could mislead a tool that the user had before: variables and further arguments can always make it load another program. */
 const canMislead = ({ env, args, customArgs }: ToolParameters, hasKeys: boolean) => Boolean(env || customArgs || (hasKeys && args))
 
-export async function importToolsets(value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId?: string, askAboutPrograms: AskAboutPrograms = async () => true): Promise<ImportOutcome | undefined> {
+export async function importToolsets(
+  value: unknown,
+  ask: AskAboutVariables,
+  folderId: string,
+  toolFolderId?: string,
+  askAboutPrograms: AskAboutPrograms = async () => true,
+): Promise<ImportOutcome | undefined> {
   const store = useToolsStore()
   await Promise.all([store.loadTools(), store.loadToolsets()])
   const read = readToolsets(value)
@@ -193,7 +228,8 @@ export async function importToolsets(value: unknown, ask: AskAboutVariables, fol
   const configsOf = (id: string) => read.flatMap(({ tools }) => tools.filter(({ toolId }) => toolId === id).map(({ config }) => config))
   if (!await mayRun(fresh, askAboutPrograms, configsOf))
     return undefined
-  const describeAll = ({ fresh, read }: { fresh: UsableTool[], read: ImportedToolset[] }) => [...fresh.flatMap(describeUseByTool), ...read.flatMap(describeUseByToolset)].join('\n')
+  const describeAll = ({ fresh, read }: { fresh: UsableTool[], read: ImportedToolset[] }) =>
+    [...fresh.flatMap(describeUseByTool), ...read.flatMap(describeUseByToolset)].join('\n')
   // A single question for all items.
   const [admitted] = await admitItems([{ fresh, read }], describeAll, ask)
   const known = new Set(store.tools.map(({ id }) => id))
@@ -252,7 +288,13 @@ export async function importLiveContexts(value: unknown, ask: AskAboutVariables,
       notes: typeof entry.notes === 'string' ? entry.notes : null,
       prompt: typeof entry.prompt === 'string' ? entry.prompt : null,
       colorIcon: readIcon(entry.colorIcon),
-      payload: { url, method: /^post$/i.test(String(method)) ? 'post' : 'get', headers, body, processingFunction } satisfies LiveContextPayload as LiveContextPayload,
+      payload: {
+        url,
+        method: /^post$/i.test(String(method)) ? 'post' : 'get',
+        headers,
+        body,
+        processingFunction,
+      } satisfies LiveContextPayload as LiveContextPayload,
       folderId,
       extras,
     }]

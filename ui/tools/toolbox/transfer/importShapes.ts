@@ -58,13 +58,25 @@ function readServerConfig(value: unknown): McpServerConfig | undefined {
 /** Programs differ in how they call their list of servers. */
 const serversOf = ({ mcpServers, servers }: Json): Json | undefined => [mcpServers, servers].find(isRecord)
 
-const readMap = (map: Json): ToolImportEntry[] => Object.entries(map).map(([toolId, value]) => ({ toolId, config: readServerConfig(value), extractedToolId: toolId }))
+function readMap(map: Json): ToolImportEntry[] {
+  return Object.entries(map).map(([toolId, value]) => ({ toolId, config: readServerConfig(value), extractedToolId: toolId }))
+}
 
 function readExported(tools: unknown[]): ToolImportEntry[] {
   return tools.filter(isRecord).flatMap((tool) => {
     const toolId = textOf(tool.toolId)
     const icon = readIcon(tool.colorIcon)
-    return toolId ? [{ toolId, name: textOf(tool.name), colorIcon: icon, notes: textOf(tool.notes), config: readServerConfig(tool.config), ...(isRecord(tool.parameters) && { parameters: tool.parameters }), extractedToolId: toolId }] : []
+    return toolId
+      ? [{
+          toolId,
+          name: textOf(tool.name),
+          colorIcon: icon,
+          notes: textOf(tool.notes),
+          config: readServerConfig(tool.config),
+          ...(isRecord(tool.parameters) && { parameters: tool.parameters }),
+          extractedToolId: toolId,
+        }]
+      : []
   })
 }
 

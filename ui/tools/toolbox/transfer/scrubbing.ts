@@ -18,18 +18,65 @@ export interface ScrubEntry {
 type ScrubKind = 'env' | 'args' | 'headers' | 'auth' | 'url' | 'body'
 interface ScrubChoice { kind: ScrubKind, names: string[], chosen: string[] }
 
-const ENVIRONMENT = ['api_key', 'api_secret', 'token', 'password', 'secret', 'key', 'credential', 'private', 'auth', 'session', 'bearer', 'oauth', 'client_id', 'client_secret', 'database_url', 'connection_string', 'mysql_pass']
+const ENVIRONMENT = [
+  'api_key',
+  'api_secret',
+  'token',
+  'password',
+  'secret',
+  'key',
+  'credential',
+  'private',
+  'auth',
+  'session',
+  'bearer',
+  'oauth',
+  'client_id',
+  'client_secret',
+  'database_url',
+  'connection_string',
+  'mysql_pass',
+]
 const ARGUMENTS = ['password', 'token', 'secret', 'key', 'credential', 'authorization']
-const HEADERS = ['authorization', 'api-key', 'x-api-key', 'x-api-token', 'bearer', 'token', 'secret', 'password', 'cookie', 'session', 'x-auth-token', 'x-access-token', 'private-key', 'client-secret', 'api-secret']
+const HEADERS = [
+  'authorization',
+  'api-key',
+  'x-api-key',
+  'x-api-token',
+  'bearer',
+  'token',
+  'secret',
+  'password',
+  'cookie',
+  'session',
+  'x-auth-token',
+  'x-access-token',
+  'private-key',
+  'client-secret',
+  'api-secret',
+]
 const PREVIEW_LENGTH = 50
-const sensitive: Record<ScrubKind, string[]> = { env: ENVIRONMENT, args: ARGUMENTS, headers: HEADERS, auth: ['token', 'secret'], url: ARGUMENTS, body: ARGUMENTS }
+const sensitive: Record<ScrubKind, string[]> = {
+  env: ENVIRONMENT,
+  args: ARGUMENTS,
+  headers: HEADERS,
+  auth: ['token', 'secret'],
+  url: ARGUMENTS,
+  body: ARGUMENTS,
+}
 const soundsSecret = (text: string, fragments: string[]) => fragments.some(fragment => text.toLowerCase().includes(fragment))
 /** A value that looks secret under any name: an address with a login, or letters and digits that nobody would make up. */
 const LOOKS_SECRET = /:\/\/[^/\s]*@|(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16}/i
 
 type Texts = Record<string, string>
 /** What of an item may hold keys. */
-export type Secrets = Partial<Pick<ToolConfigRow, 'env' | 'customArgs'>> & { args?: Texts | string[] | null, headers?: Texts | null, auth?: McpServerConfig['auth'], url?: string, body?: string | null }
+export type Secrets = Partial<Pick<ToolConfigRow, 'env' | 'customArgs'>> & {
+  args?: Texts | string[] | null
+  headers?: Texts | null
+  auth?: McpServerConfig['auth']
+  url?: string
+  body?: string | null
+}
 /** Whether a value is left out. */
 type Decide = (kind: ScrubKind, name: string, value: string) => boolean
 
@@ -55,10 +102,18 @@ function scrubAddress(address: string, decide: Decide): string {
   return address
     .replace(/(?<=:\/\/)[^/\s?#@]+(?=@)/, login => decide('url', 'username:password', login) ? '' : login)
     .replace(/(?<=:\/\/[^?#]*\/)[^/?#]+/g, segment => LOOKS_SECRET.test(segment) && decide('url', segment, segment) ? '' : segment)
-    .replace(/([?&]([^=&#]+)=)([^&#]+)/g, (whole, start: string, name: string, value: string) => !isPlaceholder(value) && decide('url', name, value) ? start : whole)
+    .replace(
+      /([?&]([^=&#]+)=)([^&#]+)/g,
+      (whole, start: string, name: string, value: string) => !isPlaceholder(value) && decide('url', name, value) ? start : whole,
+    )
 }
 
-const scrubBody = (body: string, decide: Decide) => body.replace(/("([^"]+)"\s*:\s*")([^"]+)(?=")/g, (whole, start: string, name: string, value: string) => !isPlaceholder(value) && decide('body', name, value) ? start : whole)
+function scrubBody(body: string, decide: Decide) {
+  return body.replace(
+    /("([^"]+)"\s*:\s*")([^"]+)(?=")/g,
+    (whole, start: string, name: string, value: string) => !isPlaceholder(value) && decide('body', name, value) ? start : whole,
+  )
+}
 
 /** A copy without the values that shall be left out. Their names stay. */
 function withoutValues<T extends Secrets>(source: T, decide: Decide): T {
@@ -98,7 +153,13 @@ export function entryOf(key: string, name: string, sources: Secrets[]): ScrubEnt
     key,
     name,
     choices: [...found].map(([kind, names]) => ({ kind, names: [...names.keys()], chosen: [...names.keys()].filter(name => names.get(name)) })),
-    ...(customArgs && { customArgs: { preview: customArgs.length > PREVIEW_LENGTH ? `${customArgs.slice(0, PREVIEW_LENGTH)}...` : customArgs, isScrubbed: isSecret(customArgs) } }),
+    ...(customArgs
+      && {
+        customArgs: {
+          preview: customArgs.length > PREVIEW_LENGTH ? `${customArgs.slice(0, PREVIEW_LENGTH)}...` : customArgs,
+          isScrubbed: isSecret(customArgs),
+        },
+      }),
   }
 }
 

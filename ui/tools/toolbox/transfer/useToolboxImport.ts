@@ -16,7 +16,10 @@ import { handleAutoCreateToolsetsForImportedTools } from './autoCreateToolsets.t
 import { importLiveContexts, importTools, importToolsets } from './importItems.ts'
 import { parsePasted } from './importShapes.ts'
 
-const importers: Record<ToolboxSection, (value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId: string, askAboutPrograms: AskAboutPrograms) => Promise<ImportOutcome | undefined>> = {
+const importers: Record<
+  ToolboxSection,
+  (value: unknown, ask: AskAboutVariables, folderId: string, toolFolderId: string, askAboutPrograms: AskAboutPrograms) => Promise<ImportOutcome | undefined>
+> = {
   'tools': (value, ask, folderId, _, askAboutPrograms) => importTools(value, ask, folderId, askAboutPrograms),
   'toolsets': importToolsets,
   'live-contexts': importLiveContexts,
@@ -30,7 +33,10 @@ export function useToolboxImport() {
   const { sections, wordInText, selectedFolderId, selectFolder, fail } = useToolboxShell()
   const isImporting = ref(false)
 
-  function report(section: ToolboxSection, { imported, skipped, toolsets = 0, missingTools = [], renamedTools = [], guardedTools = [], unusable = [], failed = [] }: ImportOutcome): void {
+  function report(
+    section: ToolboxSection,
+    { imported, skipped, toolsets = 0, missingTools = [], renamedTools = [], guardedTools = [], unusable = [], failed = [] }: ImportOutcome,
+  ): void {
     const item = (count: number) => ({ count, item: wordInText(section, count) })
     const problems = [
       skipped > 0 && t('toolbox.import.skipped', item(skipped)),

@@ -27,4 +27,6 @@ export function markFormulas(markup: string): string {
 }
 
 /** Writes the commands that the marks stand for. */
-export const nameFormulas = (formula: string): string => formula.replace(/\\(?:hat|frac)\{([\uE000-\uE009])/g, (_, mark: string) => `${COMMANDS[KINDS[mark.charCodeAt(0) - 0xE000]!]}{`)
+export function nameFormulas(formula: string): string {
+  return formula.replace(/\\(?:hat|frac)\{([\uE000-\uE009])/g, (_, mark: string) => `${COMMANDS[KINDS[mark.charCodeAt(0) - 0xE000]!]}{`)
+}

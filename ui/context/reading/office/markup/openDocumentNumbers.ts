@@ -9,7 +9,14 @@ interface Level {
 }
 type Levels = (Level | undefined)[]
 
-const FORMATS: Record<string, string> = { '': 'none', 'a': 'lowerColumn', 'A': 'upperColumn', 'i': 'lowerRoman', 'I': 'upperRoman', '01, 02, 03, ...': 'decimalZero' }
+const FORMATS: Record<string, string> = {
+  '': 'none',
+  'a': 'lowerColumn',
+  'A': 'upperColumn',
+  'i': 'lowerRoman',
+  'I': 'upperRoman',
+  '01, 02, 03, ...': 'decimalZero',
+}
 
 /** From 1 to 10, whatever the file says. */
 const placeOf = (tag: string, attribute: string) => Math.max(1, Math.min(10, Number(valueOf(tag, attribute)) || 1))
@@ -21,18 +28,24 @@ function readLevels(style: string): Levels {
     const format = valueOf(tag, 'style:num-format') ?? ''
     const name = FORMATS[format] ?? 'decimal'
     const first = place - Number(valueOf(tag, 'text:display-levels') ?? 1)
-    const shown = Array.from({ length: place }, (_, upper) => `%${upper + 1}%`).filter((_, upper) => upper >= first && (upper === place - 1 || levels[upper]?.format !== 'none'))
+    const shown = Array.from({ length: place }, (_, upper) => `%${upper + 1}%`).filter((_, upper) =>
+      upper >= first && (upper === place - 1 || levels[upper]?.format !== 'none'),
+    )
     levels[place - 1] = {
       format: valueOf(tag, 'style:num-letter-sync') === 'true' ? name.replace('Column', 'Letter') : name,
       start: Number(valueOf(tag, 'text:start-value') ?? 1),
-      text: format && (valueOf(tag, '(?:loext|style):num-list-format') ?? `${valueOf(tag, 'style:num-prefix') ?? ''}${shown.join('.')}${valueOf(tag, 'style:num-suffix') ?? ''}`),
+      text: format
+        && (valueOf(tag, '(?:loext|style):num-list-format')
+          ?? `${valueOf(tag, 'style:num-prefix') ?? ''}${shown.join('.')}${valueOf(tag, 'style:num-suffix') ?? ''}`),
     }
   }
   return levels
 }
 
 const LIST_STYLES = /(<text:(?:list|outline)-style\s[^<>]*(?<!\/)>)([\s\S]*?)(?=<\/text:(?:list|outline)-style>)/g
-const readListStyles = (markup: string) => new Map(Array.from(markup.matchAll(LIST_STYLES), ([, tag, levels]) => [valueOf(tag!, 'style:name'), readLevels(levels!)]))
+function readListStyles(markup: string) {
+  return new Map(Array.from(markup.matchAll(LIST_STYLES), ([, tag, levels]) => [valueOf(tag!, 'style:name'), readLevels(levels!)]))
+}
 
 /** Counts an item and writes its sign: "2.1". */
 function count(counts: number[], levels: Levels, index: number, start?: number): string {
@@ -86,14 +99,20 @@ function writeNumbers(markup: string, styles: Map<string | undefined, Levels>, o
       const { item } = list ?? {}
       if (end || (list && !item))
         return whole
-      const sign = list && item ? count(list.counts, styles.get(item.style ?? list.style) ?? [], list.index, item.start) : name === 'text:h' ? outlineNumber(attributes) : ''
+      const sign = list && item
+        ? count(list.counts, styles.get(item.style ?? list.style) ?? [], list.index, item.start)
+        : name === 'text:h'
+          ? outlineNumber(attributes)
+          : ''
       if (list)
         list.item = undefined
       return sign.trim() ? `<${name}${attributes}>${sign} ${isEmpty && `</${name}>`}` : whole
     }
     if (name === 'text:list-item' || name === 'text:list-header') {
       const start = valueOf(attributes, 'text:start-value')
-      const item = !end && name === 'text:list-item' ? { start: start === undefined ? undefined : Number(start), style: valueOf(attributes, 'text:style-override') } : undefined
+      const item = !end && name === 'text:list-item'
+        ? { start: start === undefined ? undefined : Number(start), style: valueOf(attributes, 'text:style-override') }
+        : undefined
       Object.assign(list ?? {}, { item, hasInner: false })
     }
     else if (end) {
@@ -120,15 +139,19 @@ export function numberItems(files: Record<string, string>): Record<string, strin
   const outline: number[] = []
   function outlineNumber(heading: string): string {
     const style = valueOf(heading, 'text:style-name')
-    const isCounted = findStyle(style, 'style:default-outline-level') && outlineNames.includes(findStyle(style, 'style:list-style-name')?.value) && valueOf(heading, 'text:is-list-header') !== 'true'
+    const isCounted = findStyle(style, 'style:default-outline-level') && outlineNames.includes(findStyle(style, 'style:list-style-name')?.value)
+      && valueOf(heading, 'text:is-list-header') !== 'true'
     const start = valueOf(heading, 'text:restart-numbering') === 'true' ? Number(valueOf(heading, 'text:start-value') ?? 1) : undefined
     return isCounted ? count(outline, outlineLevels, placeOf(heading, 'text:outline-level') - 1, start) : ''
   }
 
   /** Keeps the package from writing numbers of its own. No text stands on level 11: it only marks the list as numbered. */
-  const withoutNumbers = (markup: string) => markup.replace(LIST_STYLES, (whole: string, tag: string, levels: string) => /<text:list-level-style-number[^<>]*\sstyle:num-format="[^"]/.test(levels)
-    ? `${tag}${levels.replace(/(?<=<text:list-level-style-number[^<>]*)\s(?:style:num-(?:format|prefix|suffix)|text:display-levels)="[^"]*"/g, '')}<text:list-level-style-number text:level="11" style:num-format="1"/>`
-    : whole)
+  const withoutNumbers = (markup: string) => markup.replace(LIST_STYLES, (whole: string, tag: string, levels: string) => {
+    if (!/<text:list-level-style-number[^<>]*\sstyle:num-format="[^"]/.test(levels))
+      return whole
+    const plain = levels.replace(/(?<=<text:list-level-style-number[^<>]*)\s(?:style:num-(?:format|prefix|suffix)|text:display-levels)="[^"]*"/g, '')
+    return `${tag}${plain}<text:list-level-style-number text:level="11" style:num-format="1"/>`
+  })
   // Deleted paragraphs stand before all others.
   const begin = content.lastIndexOf('</text:tracked-changes>') + 1
   return {

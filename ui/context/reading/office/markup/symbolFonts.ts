@@ -48,7 +48,15 @@ export function nameOpenDocumentSymbols(files: Record<string, string>): Record<s
     return files
   const findStyle = readOpenDocumentStyles(files, 'text')
   // A name with a blank stands in quotes.
-  const fonts = new Map(Array.from(content.matchAll(/<style:font-face\s[^<>]*>/g), ([face]) => [valueOf(face, 'style:name'), valueOf(face, 'svg:font-family')?.replace(/&apos;|'/g, '')]))
-  const named = content.replace(/(<text:span\s[^<>]*(?<!\/)>)([^<]+)/g, (_, tag: string, text: string) => tag + asShown(text, fonts.get(findStyle(valueOf(tag, 'text:style-name'), 'style:font-name')?.value) ?? ''))
+  const fonts = new Map(
+    Array.from(
+      content.matchAll(/<style:font-face\s[^<>]*>/g),
+      ([face]) => [valueOf(face, 'style:name'), valueOf(face, 'svg:font-family')?.replace(/&apos;|'/g, '')],
+    ),
+  )
+  const named = content.replace(
+    /(<text:span\s[^<>]*(?<!\/)>)([^<]+)/g,
+    (_, tag: string, text: string) => tag + asShown(text, fonts.get(findStyle(valueOf(tag, 'text:style-name'), 'style:font-name')?.value) ?? ''),
+  )
   return { ...files, 'content.xml': named }
 }

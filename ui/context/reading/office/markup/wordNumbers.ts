@@ -32,7 +32,8 @@ function createCounter(): (list: List, index: number) => string {
  * The properties of a paragraph, with the paragraph's end if nothing else stands in it. Or the beginning or end of what
  * does not count: text boxes that are written once more for older programs.
  */
-const PROPERTIES = /<(\/?)mc:Fallback\b[^<>]*?(\/?)>|(<w:pPr(?:\s[^<>]*)?(?<!\/)>)([^<]*(?:<(?!\/?w:pPr)[^<]*)*)(<\/w:pPr>\s*(?:<w:(?:bookmark|proofErr)[^<>]*>\s*)*<\/w:p>)?/g
+const PROPERTIES
+  = /<(\/?)mc:Fallback\b[^<>]*?(\/?)>|(<w:pPr(?:\s[^<>]*)?(?<!\/)>)([^<]*(?:<(?!\/?w:pPr)[^<]*)*)(<\/w:pPr>\s*(?:<w:(?:bookmark|proofErr)[^<>]*>\s*)*<\/w:p>)?/g
 
 function changeProperties(markup: string, change: (properties: string, isEmpty: boolean) => string): string {
   let passedOver = 0
@@ -69,11 +70,16 @@ export function numberParagraphs(files: Record<string, string>): Record<string, 
     const isBullet = level.format === 'bullet'
     if (!isBullet && !sign.trim())
       return others
-    const look = `<w:lvl w:ilvl="${index}">${isBullet ? level.markup : `<w:numFmt w:val="none"/><w:lvlText w:val="${sign.replaceAll('"', '&quot;')}"/>`}</w:lvl>`
+    const signMarkup = isBullet ? level.markup : `<w:numFmt w:val="none"/><w:lvlText w:val="${sign.replaceAll('"', '&quot;')}"/>`
+    const look = `<w:lvl w:ilvl="${index}">${signMarkup}</w:lvl>`
     const id = signs.get(look) ?? `sign${signs.size}`
     signs.set(look, id)
     return `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${id}"/></w:numPr>${others}`
   })
-  const lists = Array.from(signs, ([look, id]) => `<w:abstractNum w:abstractNumId="${id}">${look}</w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`).join('')
+  const lists = Array.from(
+    signs,
+    ([look, id]) => `<w:abstractNum w:abstractNumId="${id}">${look}</w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`,
+  )
+    .join('')
   return { ...files, [documentPath]: document, ...numbering && { [numberingPath]: numbering.replace('</w:numbering>', end => lists + end) } }
 }
