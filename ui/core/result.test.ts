@@ -28,4 +28,9 @@ describe('result', () => {
     const result = await Result.from(() => JSON.parse('{'))
     expect(result.isErr).toBe(true)
   })
+
+  it('goes on after a step that has worked, and throws the error of one that has failed', async () => {
+    await expect(Result.orThrow(Promise.resolve(Result.ok(1)))).resolves.toBeUndefined()
+    await expect(Result.orThrow(Promise.resolve(Result.err(new Error('gone'))))).rejects.toThrow('gone')
+  })
 })

@@ -65,7 +65,7 @@ async function from<T>(step: () => T | Promise<T>): Promise<Result<T>> {
 
 /** Waits for a step whose answer nobody needs; a failure throws its error. */
 async function orThrow(answer: Promise<Result<unknown>>): Promise<void> {
-  await Result.orThrow(answer)
+  (await answer).unwrap()
 }
 
 export const Result = { ok, err, all, from, orThrow }
