@@ -5,7 +5,6 @@ import { join } from 'node:path'
 import { zipSync } from 'fflate'
 import { build, preview } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
-import { Result } from '#ui/core/result.ts'
 import { textsWithFiles } from '../../scripts/textsWithFiles.ts'
 import viteConfig from '../../vite.config.ts'
 import { launchBrowser } from '../launchBrowser.ts'
@@ -147,7 +146,7 @@ it('restores a backup as a whole or not at all, and packs nothing that was delet
     const archive = await ui.packBrowserWorkspaces({})
     await ui.unzipToOpfsDirectory(archive, 'look')
     const packed = await ui.readWorkspaceTextFile('look/default/vorn.cloud.db')
-    await Result.orThrow(ui.useWorkspacesStore().createWorkspaceOnly({ name: 'Later' }))
+    await ui.useWorkspacesStore().createWorkspaceOnly({ name: 'Later' }).then(created => created.unwrap())
     const single = await ui.openBackup(await ui.packBrowserWorkspaces({ slugs: ['later'] }))
     const all = await ui.useWorkspacesStore().importZippedWorkspaceFile(await ui.packBrowserWorkspaces({}))
     // One bit within a packed file: its text would be another one.

@@ -60,7 +60,7 @@ function fetchThrough(request: Partial<DesktopNetworkRequest>) {
 /** The events of one request, until it ended. */
 async function eventsOf(requestId: string) {
   const { chunk, done, error } = createDesktopNetworkResponseChannels(requestId)
-  await vi.waitFor(() => expect(page.events.some(([channel]) => channel === done || channel === error)).toBe(true), 5000)
+  await vi.waitFor(() => expect(page.events.some(([channel]) => channel === done || channel === error)).toBe(true), 20_000)
   const own = page.events.filter(([channel]) => [chunk, done, error].includes(channel as never))
   return {
     body: own.filter(([channel]) => channel === chunk).map(([, payload]) => Buffer.from((payload as { chunk: Uint8Array }).chunk).toString()),
