@@ -86,10 +86,9 @@ async function requireFolder(path: string): Promise<void> {
 }
 
 /** Starts a coding agent. One process may have many sessions, which work side by side. */
-export async function connectAgent(
-  { command, args, env: overrides, workspacePath, guard, log, answerLimitMs, startLimitMs = answerLimitMs, signal, onUpdate, onPermission, onPermissionEnd }:
-  AgentOptions,
-) {
+export async function connectAgent(options: AgentOptions) {
+  const { command, args, env: overrides, workspacePath, guard, log, signal, onUpdate, onPermission, onPermissionEnd } = options
+  const { answerLimitMs, startLimitMs = answerLimitMs } = options
   await requireFolder(workspacePath)
   const env = await buildACPCommandEnv(log, { ...overrides, ACP_CLIENT: 'vorn' })
   signal?.throwIfAborted()

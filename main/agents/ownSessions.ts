@@ -10,8 +10,10 @@ import { createOrder } from '#shared/createOrder.ts'
  * Agents list them all like sessions of the user's.
  */
 interface OwnSession {
-  kind: 'checkpoint' | 'copy' | 'unused' /** The session to which a checkpoint belongs. */
-  of?: string /** Counts the checkpoints of a session. */
+  kind: 'checkpoint' | 'copy' | 'unused'
+  /** The session to which a checkpoint belongs. */
+  of?: string
+  /** Counts the checkpoints of a session. */
   number?: number
 }
 

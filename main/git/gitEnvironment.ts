@@ -1,8 +1,7 @@
 import { serverEnvironment, withoutOwnCommands, withoutOwnVariables } from '#main/shell/system/serverEnvironment.ts'
 
 /** What would lead git to another repository than the folder's or change the form of its answers. */
-const FOREIGN
-  = /^(?:LC_ALL|LC_MESSAGES|LANGUAGE|GIT_(?:DIR|WORK_TREE|INDEX_FILE|PREFIX|COMMON_DIR|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|DIFF_OPTS|EXTERNAL_DIFF|.*_PATHSPECS))$/i
+const FOREIGN = /^(?:LC_ALL|LC_MESSAGES|LANGUAGE|GIT_(?:DIR|WORK_TREE|INDEX_FILE|PREFIX|COMMON_DIR|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|DIFF_OPTS|EXTERNAL_DIFF|.*_PATHSPECS))$/i
 
 /**
  * What a repository may not decide: its author could have a command run at each look at it. Folders that only
@@ -22,9 +21,8 @@ function ownSettings({ GIT_CONFIG_COUNT }: NodeJS.ProcessEnv): NodeJS.ProcessEnv
 
 /** The user's own environment, in which hooks find the user's commands and git neither asks nor translates. */
 function gitEnvironmentFrom(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const kept = Object.entries(withoutOwnVariables(env)).filter(([name]) => !FOREIGN.test(name)).map((
-    [name, value = ''],
-  ) => [name, name.toUpperCase() === 'PATH' ? withoutOwnCommands(value) : value])
+  const own = Object.entries(withoutOwnVariables(env)).filter(([name]) => !FOREIGN.test(name))
+  const kept = own.map(([name, value = '']) => [name, name.toUpperCase() === 'PATH' ? withoutOwnCommands(value) : value])
   return {
     ...Object.fromEntries(kept),
     // Without `LC_ALL` git's messages are in English, while hooks keep the user's encoding by `LANG`.

@@ -34,11 +34,8 @@ export async function listFolderContents(
     const isIgnored: IgnoreTest = (name, isFolder) => inherited(name, isFolder) || (ownTest ? ownTest(name, isFolder) : false)
     const nodes: FolderContentsNode[] = []
     for (let start = 0; start < entries.length; start += FILES_AT_ONCE) {
-      nodes.push(
-        ...await Promise.all(
-          entries.slice(start, start + FILES_AT_ONCE).map(entry => entry.isFile() ? describeFile(entry, path, base, isIgnored) : undefined),
-        ) as FolderContentsNode[],
-      )
+      const next = entries.slice(start, start + FILES_AT_ONCE)
+      nodes.push(...await Promise.all(next.map(entry => entry.isFile() ? describeFile(entry, path, base, isIgnored) : undefined)) as FolderContentsNode[])
     }
     for (const [index, entry] of entries.entries()) {
       if (entry.isFile())

@@ -20,8 +20,7 @@ const DISK_FOLDERS = [
   '.TemporaryItems',
   '$RECYCLE.BIN',
   'System Volume Information',
-]
-  .map(name => `/${name}/`)
+].map(name => `/${name}/`)
 
 /** Programs for notes and synced folders keep deleted files and earlier versions in these, at any depth. */
 const FORMER_FILES = ['.trash/', '.stversions/', '.dropbox.cache/', '**/logseq/bak/', '**/logseq/.recycle/']

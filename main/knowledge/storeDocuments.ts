@@ -98,14 +98,11 @@ const VECTORS_AT_ONCE = 250
 
 /** The next texts of an item after the given place, with their vectors. */
 export function listVectors(db: DatabaseSync, stackId: string, itemId: string, after: number): KnowledgeStackChunkVector[] {
-  const rows = prepare(
-    db,
-    `
+  const query = prepare(db, `
     SELECT chunkText, chunkOrder, embedding FROM knowledgeStackDocuments document
     CROSS JOIN knowledgeStackChunks chunk ON documentId = document.id CROSS JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid
-    WHERE document.knowledgeStackId = ? AND itemId = ? AND chunkOrder > ? ORDER BY chunkOrder LIMIT ?`,
-  )
-    .all(stackId, itemId, after, VECTORS_AT_ONCE) as { chunkText: string, chunkOrder: number, embedding: Uint8Array }[]
+    WHERE document.knowledgeStackId = ? AND itemId = ? AND chunkOrder > ? ORDER BY chunkOrder LIMIT ?`)
+  const rows = query.all(stackId, itemId, after, VECTORS_AT_ONCE) as { chunkText: string, chunkOrder: number, embedding: Uint8Array }[]
   return rows.map(({ embedding, ...row }) => ({ ...row, vector: new Float32Array(new Uint8Array(embedding).buffer) }))
 }
 
@@ -207,13 +204,10 @@ const TITLES = ['fileName', 'noteTitle', 'youTubeTitle', 'webLinkTitle', 'conver
 export const byText = (first: string, second: string) => first < second ? -1 : Number(first > second)
 
 export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStackDocumentSummary[] {
-  const rows = prepare(
-    db,
-    `
+  const query = prepare(db, `
     SELECT id, itemId, documentType, metadata, analytics, createdAt, updatedAt, (SELECT count(*) FROM knowledgeStackChunks WHERE documentId = document.id) AS totalChunks
-    FROM knowledgeStackDocuments document WHERE knowledgeStackId = ?`,
-  )
-    .all(stackId) as Record<string, any>[]
+    FROM knowledgeStackDocuments document WHERE knowledgeStackId = ?`)
+  const rows = query.all(stackId) as Record<string, any>[]
   return rows
     .map(({ metadata, analytics, createdAt, updatedAt, ...row }) => ({
       ...row as Pick<KnowledgeStackDocumentSummary, 'id' | 'itemId' | 'documentType' | 'totalChunks'>,
@@ -230,16 +224,13 @@ export function listDocuments(db: DatabaseSync, stackId: string): KnowledgeStack
 }
 
 export function findDocumentsOfItems(db: DatabaseSync, stackId: string, itemIds: string[]): Map<string, KnowledgeStackDocumentInfo> {
-  const rows = prepare(
-    db,
-    'SELECT itemId, id, ignored, analytics FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))',
-  )
-    .all(stackId, JSON.stringify(itemIds))
-  return new Map(
-    rows.map((
-      { itemId, id, ignored, analytics },
-    ) => [itemId as string, { documentId: id as string, ignored: ignored === 1, gaps: parseRecord(analytics).gaps }]),
-  )
+  const query = prepare(db, `
+    SELECT itemId, id, ignored, analytics FROM knowledgeStackDocuments
+    WHERE knowledgeStackId = ? AND itemId IN (SELECT value FROM json_each(?))`)
+  return new Map(query.all(stackId, JSON.stringify(itemIds)).map(({ itemId, id, ignored, analytics }) => {
+    const document = { documentId: id as string, ignored: ignored === 1, gaps: parseRecord(analytics).gaps }
+    return [itemId as string, document]
+  }))
 }
 
 export function listItemsOfFolder(db: DatabaseSync, stackId: string, sourceFolder: string): string[] {

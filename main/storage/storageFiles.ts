@@ -26,10 +26,9 @@ interface StorageFilesOptions {
 }
 
 /** The files below the storage root and in the workspaces' folders, by their logical paths. */
-export function createStorageFiles(
-  { locations, closeWorkspace, removeFolder, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log, platform = process.platform }:
-  StorageFilesOptions,
-) {
+export function createStorageFiles(options: StorageFilesOptions) {
+  const { locations, closeWorkspace, removeFolder, renameElsewhere, forgetWorkspace, removeAllWorkspaces, resolvePath, log } = options
+  const { platform = process.platform } = options
   const displayName = (name: string) => platform === 'win32' ? decodeWindowsPathSegment(name) : name
 
   async function exists(path: string): Promise<boolean> {

@@ -139,9 +139,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
     // With its marker the workspace would pass for whole, should the program end before the import has.
     await rm(join(pathsOf(id).unpacked, folder, WORKSPACE_MARKER_FILE_NAME), { force: true })
     // Existing files stay: they belong to the workspace that the archive was made of, too.
-    const arriving = [...await arrivalsElsewhere(id, folder, (area, name) => area.placeOfFolder?.(slug, name)), ...await sharedArrivals(id, folder)].filter((
-      { to },
-    ) => !existsSync(to))
+    const elsewhere = await arrivalsElsewhere(id, folder, (area, name) => area.placeOfFolder?.(slug, name))
+    const arriving = [...elsewhere, ...await sharedArrivals(id, folder)].filter(({ to }) => !existsSync(to))
     for (const move of [...arriving, { from: join(pathsOf(id).unpacked, folder), to: target }]) {
       const { from, to } = await bringNear(move)
       await renamePatiently(from, to).catch(async (error) => {
@@ -248,7 +247,8 @@ export function createWorkspaceArchives({ userDataPath, storageRoot, locations, 
   return {
     handlers,
     stop: thread.stop,
-    /** Removes what an interrupted process has left. */ removeUnfinished: () => rm(root, { recursive: true, force: true }),
+    /** Removes what an interrupted process has left. */
+    removeUnfinished: () => rm(root, { recursive: true, force: true }),
   }
 }
 

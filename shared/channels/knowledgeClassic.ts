@@ -48,13 +48,13 @@ export const CLASSIC_EXTRAS = ['replaceDocument', 'deleteChunksByItemIdFromPage'
 type ReadName = typeof CLASSIC_READS[number]
 type WriteName = typeof CLASSIC_WRITES[number]
 
-export type ClassicStoreOperations
-  = & { [Name in ReadName | WriteName | typeof CLASSIC_EXTRAS[number]]: KnowledgeStoreRequests[`knowledgeStackV2SqliteVec:${Name}`] }
-    & {
-    /** Makes the store if it is missing. All other requests need an existing store. */
-      createPgliteDb: (request: { knowledgeStackId: string, vectorDimensions?: number }) => { success: true }
-      closePgliteDb: (request: { knowledgeStackId: string }) => void
-    }
+type SharedName = ReadName | WriteName | typeof CLASSIC_EXTRAS[number]
+
+export type ClassicStoreOperations = { [Name in SharedName]: KnowledgeStoreRequests[`knowledgeStackV2SqliteVec:${Name}`] } & {
+  /** Makes the store if it is missing. All other requests need an existing store. */
+  createPgliteDb: (request: { knowledgeStackId: string, vectorDimensions?: number }) => { success: true }
+  closePgliteDb: (request: { knowledgeStackId: string }) => void
+}
 
 type ClassicStoreRequests = { [Name in keyof ClassicStoreOperations as `knowledgeStack:${Name}`]: ClassicStoreOperations[Name] } & {
   /** The store's folder, which is made if it is missing. */

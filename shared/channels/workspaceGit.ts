@@ -32,7 +32,8 @@ interface ShownBranch { branch?: string | null }
 export interface WorkspaceGitCommitRequest extends ShownBranch {
   workspacePath: string
   message: string
-  stageAll?: boolean /** With `stageAll`. */
+  stageAll?: boolean
+  /** With `stageAll`. */
   seen?: SeenFiles
 }
 /** Without success it was stopped. */

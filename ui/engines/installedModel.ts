@@ -47,8 +47,7 @@ export function describeInstalledModel({ entry, providerId, details = {} }: Mode
         label: t('modelHub.localModels.modelDetail.files'),
         value: fileCount > 1 ? t('modelHub.localModels.modelDetail.fileCount', { count: formatNumber(fileCount) }) : '',
       },
-    ]
-      .filter(({ value }) => value),
+    ].filter(({ value }) => value),
     providerId,
     entry,
   }

@@ -215,7 +215,7 @@ export const usePresetEditor = defineScopedStore((formId) => {
       if (isDirty.value)
         useDraft(() => `splitPreset:${saved.value.id}`).value = JSON.stringify(current.value)
       isLoaded.value = false
-      // The next new preset would begin with it.
+      // Else the next new preset would begin with this name.
       name.value = ''
       unsaved.value = undefined
     }

@@ -43,9 +43,8 @@ function poolingOf({ architecture, poolingType }: NonNullable<ServedModel['embed
 }
 
 export function presetText(sections: string[], parallelSequences: number): string {
-  return [`version = 1\n\n[*]\nc = ${DEFAULT_CONTEXT}\nnp = ${parallelSequences}\njinja = true\ncache-ram = ${KEPT_CONVERSATIONS_MIB}`, ...sections].join(
-    '\n\n',
-  )
+  const forAll = `[*]\nc = ${DEFAULT_CONTEXT}\nnp = ${parallelSequences}\njinja = true\ncache-ram = ${KEPT_CONVERSATIONS_MIB}`
+  return ['version = 1', forAll, ...sections].join('\n\n')
 }
 
 /** Some names make the server end at once, and others it would change. */

@@ -11,7 +11,8 @@ import { AgentRequestError, requestAgents } from './requestAgents.ts'
 
 interface KeptOffer {
   configOptions: ACPConfigOption[]
-  modes: ACPSessionMode[] /** The mode in which a session begins when none is chosen. */
+  modes: ACPSessionMode[]
+  /** The mode in which a session begins when none is chosen. */
   firstModeId?: string | null
   commands: ACPAvailableCommand[]
 }

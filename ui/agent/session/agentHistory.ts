@@ -15,8 +15,7 @@ type HistoryMessage = NewMessage & { id: string }
 interface AgentHistory { messages: HistoryMessage[], toolCalls: ReturnType<typeof toToolCallRow>[] }
 
 /** What the program itself has put before a prompt. */
-const OWN_CONTEXT
-  = /^\u200B?\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conversation>\s*)?(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
+const OWN_CONTEXT = /^\u200B?\s*(?:<earlier_conversation>[\s\S]*?<\/earlier_conversation>\s*)?(?:<available_skills>[\s\S]*?<\/available_skills>\s*)?(?:Use the following user persona context[^\n]*\n<USER_PERSONA_CONTEXT>[\s\S]*?<\/USER_PERSONA_CONTEXT>\s*)?/
 
 /** Agents tell an attachment as a piece of its own beside the prompt, in their own form. */
 const OWN_ATTACHMENT = /^\s*(?:\[|<context ref=")?vorn:\/\/attachments\//

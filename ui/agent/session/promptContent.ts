@@ -45,8 +45,8 @@ async function buildBlocks(
   const slug = useWorkspacesStore().activeWorkspace?.slug
   if (attachments.length === 0 || !slug)
     return []
-  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] }
-    = await answerOf('buildAttachmentPromptParts')?.(attachments, fullWorkspaceAttachmentsPath(slug), signal) ?? {}
+  const build = answerOf('buildAttachmentPromptParts')
+  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = await build?.(attachments, fullWorkspaceAttachmentsPath(slug), signal) ?? {}
   const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart]].flatMap(([kind, whole]) => {
     if (!whole)
       return []

@@ -118,12 +118,9 @@ function drawTableLines(content: Element): void {
 
 export function copySelectedText(event: ClipboardEvent): void {
   const selection = getSelection()
-  if (
-    !event.clipboardData || event.defaultPrevented || !selection || selection.isCollapsed || event.target instanceof HTMLInputElement
-    || event.target instanceof HTMLTextAreaElement
-  ) {
+  const isInField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement
+  if (!event.clipboardData || event.defaultPrevented || !selection || selection.isCollapsed || isInField)
     return
-  }
   const { content, numbers } = selectedContent(selection)
   const around = selection.getRangeAt(0).commonAncestorContainer
   const cells = elementOf(around)?.closest('td, th') ? [content] : [...content.querySelectorAll('td, th')]

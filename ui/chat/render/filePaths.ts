@@ -1,8 +1,7 @@
 const EXTENSIONS = 'ts tsx mts cts js jsx mjs cjs vue svelte json jsonc json5 md mdx txt rst adoc tex html htm css scss sass less xml svg yaml yml toml ini cfg conf env lock csv tsv sql db sqlite sh bash zsh fish ps1 bat cmd py ipynb rb php java kt kts swift scala go rs c h cc cpp hpp cs fs dart lua pl r jl ex exs erl hs ml clj gradle cmake mk proto graphql tf log diff patch pdf doc docx xls xlsx ppt pptx odt ods png jpg jpeg gif webp avif ico bmp mp3 wav ogg mp4 mov webm zip tar gz tgz 7z wasm exe dll so dylib'
   .split(' ')
 const HAS_KNOWN_EXTENSION = new RegExp(String.raw`[^\\/]\.(?:${EXTENSIONS.join('|')})$`, 'i')
-const WEB_ADDRESS
-  = /^(?:(?!file:)[a-z][a-z\d+.-]+:|\/\/|www\.|localhost(?::\d+)?(?:\/|$)|(?:[\w-]+\.)+(?:com|org|net|io|dev|ai|app|edu|gov|info)(?::\d+)?(?:[/?#]|$))/i
+const WEB_ADDRESS = /^(?:(?!file:)[a-z][a-z\d+.-]+:|\/\/|www\.|localhost(?::\d+)?(?:\/|$)|(?:[\w-]+\.)+(?:com|org|net|io|dev|ai|app|edu|gov|info)(?::\d+)?(?:[/?#]|$))/i
 const LINE = /(?<=.)(?::\d+(?:[-:]\d+)?|#L\d+(?:-L?\d+)?)$/
 
 // A folder and an ending that files have: prose such as "and/or" or "Node.js" has not both.

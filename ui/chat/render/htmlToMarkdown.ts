@@ -274,9 +274,6 @@ function withoutNeedlessMarks(markdown: string): string {
 }
 
 export function convertHtmlToMarkdown(html: string): string {
-  return changeOutsideCode(
-    String(converter.processSync(html)),
-    text => withoutNeedlessMarks(writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---')),
-  )
-    .replaceAll(BACKSLASH, '\\')
+  const tidyText = (text: string) => withoutNeedlessMarks(writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---'))
+  return changeOutsideCode(String(converter.processSync(html)), tidyText).replaceAll(BACKSLASH, '\\')
 }

@@ -66,15 +66,14 @@ async function userMessage(
     makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
-  const text = [
+  const parts = [
     ...texts,
     attached?.filePart,
     attached?.webpagePart,
     attached?.youTubeLinkPart,
     substituteEnvVars(getMessageContentText(node.content), combinedEnvVars),
   ]
-    .filter(part => part?.trim())
-    .join('\n\n')
+  const text = parts.filter(part => part?.trim()).join('\n\n')
   const images = [...drawn?.imageParts ?? [], ...attached?.imageParts ?? []]
   if (images.length > 0)
     return { role: USER_ROLE, content: [...images, { type: 'text', text }] }

@@ -23,8 +23,8 @@ export function effectiveMessageLimit(requested: number | undefined, model: numb
 
 export async function middlewareStreamingMessagesCollector(context: MiddlewareContext): Promise<MiddlewareContext> {
   const { extraContext, lineageMessageNodes, messages: collected } = context
-  const { contextMessageWindowCount: requested = isAskedWithStickyPrompt(lineageMessageNodes) ? 1 : undefined, modelContextMessageWindowCount: model }
-    = extraContext
+  const { modelContextMessageWindowCount: model } = extraContext
+  const { contextMessageWindowCount: requested = isAskedWithStickyPrompt(lineageMessageNodes) ? 1 : undefined } = extraContext
   const limit = effectiveMessageLimit(requested, model)
   if (limit === undefined)
     logDebug('middlewareStreamingMessagesCollector: context message limit inactive', { requested, model })

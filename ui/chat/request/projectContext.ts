@@ -68,8 +68,8 @@ async function buildProjectAttachmentsContext(
 ): Promise<{ lines: string[], pictures: ImagePart[] }> {
   if (!projectAttachments?.length || !attachmentsPath)
     return { lines: [], pictures: [] }
-  const { filePart, webpagePart, youTubeLinkPart, imageParts: pictures = [] }
-    = await answerOf('buildAttachmentPromptParts')?.(projectAttachments, attachmentsPath, signal) ?? {}
+  const build = answerOf('buildAttachmentPromptParts')
+  const { filePart, webpagePart, youTubeLinkPart, imageParts: pictures = [] } = await build?.(projectAttachments, attachmentsPath, signal) ?? {}
   const parts = [filePart, webpagePart, youTubeLinkPart].filter(part => part !== undefined)
   return { lines: parts.length > 0 ? [ATTACHMENT_INSTRUCTIONS, '<PROJECT_ATTACHMENTS>', ...parts, '</PROJECT_ATTACHMENTS>'] : [], pictures }
 }

@@ -37,16 +37,14 @@ const withoutSigns = (piece: string) => withoutEmphasis(withoutEmphasis(piece.re
 
 /** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs and loses its fences. */
 export function readableText(markdown: string): string {
-  return markdown
-    .split(FENCED_CODE)
-    .map((piece, index) =>
-      index % 2 === 1
-        ? piece.slice(piece.indexOf('\n') + 1, piece.lastIndexOf('\n') + 1)
-        : HAS_SIGNS.test(piece)
-          ? piece.split('\n').map(line => line.length > MAX_LINE || !HAS_SIGNS.test(line) ? line : withoutSigns(line)).join('\n')
-          : piece,
-    )
-    .join('')
+  const readableLine = (line: string) => line.length > MAX_LINE || !HAS_SIGNS.test(line) ? line : withoutSigns(line)
+  const pieces = markdown.split(FENCED_CODE).map((piece, index) => {
+    const isCode = index % 2 === 1
+    if (isCode)
+      return piece.slice(piece.indexOf('\n') + 1, piece.lastIndexOf('\n') + 1)
+    return HAS_SIGNS.test(piece) ? piece.split('\n').map(readableLine).join('\n') : piece
+  })
+  return pieces.join('')
 }
 
 /** Where the pattern matches, from the start. Empty matches do not count. */

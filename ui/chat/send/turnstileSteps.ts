@@ -182,16 +182,14 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (failedPrompt)
       return answerAgain(failedPrompt, step, snapshot, request, lifecycle)
     const leafId = split.leafNode?.id
-    if (
-      !await personas.dispatchToPersonas({
-        prompt: snapshot.prompt,
-        extras: extrasOf(snapshot),
-        modelInfo: snapshot.partialModelInfo,
-        replacesOwnModel: step.usesFallbackModel,
-      })
-    ) {
+    const isForPersonas = await personas.dispatchToPersonas({
+      prompt: snapshot.prompt,
+      extras: extrasOf(snapshot),
+      modelInfo: snapshot.partialModelInfo,
+      replacesOwnModel: step.usesFallbackModel,
+    })
+    if (!isForPersonas)
       return personas.withComment(() => split.askModelOfSplit({ ...request, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated }))
-    }
     // Some crews answer only when the user asks them to.
     if (split.leafNode?.role === USER_ROLE)
       lifecycle?.onStopped?.()
@@ -203,16 +201,14 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return runMessageStep(step, step.snapshotArgs, lifecycle)
     if (!step.persona)
       return undefined
-    if (
-      !await personas.sendAsPersona({
-        persona: step.persona,
-        prompt: step.prompt ?? '',
-        turnstileLifecycle: lifecycle ?? {},
-        findWritten: text => findFailedPrompt(text, step),
-      })
-    ) {
+    const isAnswered = await personas.sendAsPersona({
+      persona: step.persona,
+      prompt: step.prompt ?? '',
+      turnstileLifecycle: lifecycle ?? {},
+      findWritten: text => findFailedPrompt(text, step),
+    })
+    if (!isAnswered)
       throw failureOfReply('Failed to start Turnstile persona generation')
-    }
     return leafText()
   }
 

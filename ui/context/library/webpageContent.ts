@@ -110,8 +110,8 @@ export function buildWebpageAttachmentContent(page: Partial<WebContentInfo>): { 
   const content = textOf(page.content) ?? ''
   const openGraph = normalizeSocialCard(page.openGraph)
   const twitter = normalizeSocialCard(page.twitter)
-  const primaryImage = pickPrimaryImageUrl({ rawContent: content, pageUrl: page.url }) ?? toWebAddress(page.thumbnailUrl, page.url) ?? openGraph?.image
-    ?? twitter?.image
+  const ownImage = pickPrimaryImageUrl({ rawContent: content, pageUrl: page.url }) ?? toWebAddress(page.thumbnailUrl, page.url)
+  const primaryImage = ownImage ?? openGraph?.image ?? twitter?.image
   const thumbnailDataUrl = textOf(page.thumbnailDataUrl)
   const title = textOf(page.title) ?? 'Webpage'
   const description = cleanWebpageSnippet(page.description) ?? openGraph?.description ?? twitter?.description ?? describeContent(content)

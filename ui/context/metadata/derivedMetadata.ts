@@ -58,9 +58,8 @@ function pickKeySentences({ rawContent, stopWords, maxSentences }: { rawContent:
     const frequency = words.reduce((sum, word) => sum + (counts.get(word) ?? 0), 0) / Math.sqrt(words.length || 1)
     return { sentence, position, score: frequency * (1 + 0.3 * (1 - position / sentences.length)) }
   })
-  return scored.sort((a, b) => b.score - a.score || a.position - b.position).slice(0, Math.max(1, maxSentences)).sort((a, b) => a.position - b.position).map((
-    { sentence },
-  ) => sentence)
+  const best = scored.sort((a, b) => b.score - a.score || a.position - b.position).slice(0, Math.max(1, maxSentences))
+  return best.sort((a, b) => a.position - b.position).map(({ sentence }) => sentence)
 }
 
 /** Seeds first, then pairs of words that come more than once, then single words. */

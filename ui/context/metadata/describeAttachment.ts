@@ -72,8 +72,7 @@ async function describePictures(description: Description): Promise<AttachmentMet
     ...isVideo(attachment)
       ? ['Analyze sampled frames from the beginning, middle, and end of this video. Summarize scene progression and notable visual details.']
       : [],
-  ]
-    .join('\n')
+  ].join('\n')
   const answer = parseModelMetadataAnswer({
     responseText: await askModel(description, await buildImageAnalysisPrompt(context), pictures),
     fallbackName: name,

@@ -12,11 +12,11 @@ const IDLE_MS = 60_000
 
 const idle: Worker[] = []
 
-/** How many files are being read, and the next ones. */
+/** How many files are being read, and those that wait for a place. */
 interface Places { running: number, waiting: (() => void)[] }
 
 const createPlaces = (): Places => ({ running: 0, waiting: [] })
-/** Who takes a file in pieces, as a knowledge stack does, may wait for a model after each one. Whole files do not wait for that. */
+/** A knowledge stack takes a file in pieces, and may wait for a model after each piece. Files that are read as a whole do not wait for that. */
 const [placesForPieces, placesForWhole] = [createPlaces(), createPlaces()]
 
 const openWorker = () => new Worker(new URL('../../../workers/fileReadingWorker.ts', import.meta.url), { type: 'module' })

@@ -6,8 +6,7 @@ import { decodeText } from './readPlainText.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 /** Lines of a head about how the mail was encoded, and signatures and marks of mail servers, which are longer than most mails. */
-const ABOUT_PACKING
-  = /^(?:From .*|(?:MIME-Version|Thread-Index|(?:Content|ARC|DKIM|DomainKey|X-MS|X-Microsoft|X-Forefront|X-Exchange|X-Google|X-Gm)-[\w-]+):.*(?:\r?\n[\t ].*)*)\r?\n/gim
+const ABOUT_PACKING = /^(?:From .*|(?:MIME-Version|Thread-Index|(?:Content|ARC|DKIM|DomainKey|X-MS|X-Microsoft|X-Forefront|X-Exchange|X-Google|X-Gm)-[\w-]+):.*(?:\r?\n[\t ].*)*)\r?\n/gim
 
 /** The markup between two cells of a row. */
 const CELL_BORDER = /(?:<\/p>\s*)?<\/t[dh]>\s*<t[dh]\b[^<>]*>(?:\s*<p\b[^<>]*>)?/gi

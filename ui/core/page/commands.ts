@@ -31,7 +31,7 @@ export interface CommandPaletteCommand {
   section: CommandSection
   /** Further words by which it is found. */
   keywords: string[]
-  /** What people may call it who come from elsewhere. For these it is listed last, in the section "more". */
+  /** Names that the command has in other programs. Found by these, it is listed last, in the section "more". */
   otherWords?: string[]
   shortcutId?: string
   /** Listed only once something is typed. */

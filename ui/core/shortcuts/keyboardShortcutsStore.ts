@@ -15,11 +15,8 @@ import { fromAccelerator, MODIFIERS, readingsOfKeyEvent, toAccelerator } from '.
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 import { useShortcutsStore } from './shortcutsStore.ts'
 
-const storedBindingsSchema = z.record(
-  z.string(),
-  z.object({ key: z.string(), modifiers: z.array(z.enum(MODIFIERS)), display: z.string().optional() }).nullable().optional().catch(undefined),
-)
-  .catch({})
+const storedBindingSchema = z.object({ key: z.string(), modifiers: z.array(z.enum(MODIFIERS)), display: z.string().optional() })
+const storedBindingsSchema = z.record(z.string(), storedBindingSchema.nullable().optional().catch(undefined)).catch({})
 
 /** Damaged entries are left out, so that their shortcuts have their defaults. */
 function readStoredBindings(stored: unknown): Record<string, KeyBinding | null> {

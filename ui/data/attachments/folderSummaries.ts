@@ -76,9 +76,8 @@ function buildFolderMetadataSummaryText(count: number, typeCounts: AttachmentsSt
 /** The most frequent first, then by name. */
 function findTopTags(rows: readonly AttachmentRow[]): string[] {
   const counts = Map.groupBy(rows.flatMap(({ tags }) => tags ?? []), tag => tag)
-  return [...counts].sort(([a, { length: countOfA }], [b, { length: countOfB }]) => countOfB - countOfA || a.localeCompare(b)).slice(0, MAX_TAGS).map(([tag]) =>
-    tag,
-  )
+  const sorted = [...counts].sort(([a, { length: countOfA }], [b, { length: countOfB }]) => countOfB - countOfA || a.localeCompare(b))
+  return sorted.slice(0, MAX_TAGS).map(([tag]) => tag)
 }
 
 /** Changes with the set of attachments and with all that the summary is made from. */
@@ -115,9 +114,8 @@ async function refreshFolder(folder: AttachmentFolderNode): Promise<boolean> {
   const isFresh = stored?.contentFingerprint === fingerprint && Date.now() - Date.parse(stored.generatedAt) < interval
   if (isFresh)
     return false
-  await getWorkspaceDb().update(folders).set({ extras: mergeExtras(folders.extras, { [SUMMARY_KEY]: describe(rows, fingerprint) }) }).where(
-    eq(folders.id, folder.id),
-  )
+  const extras = mergeExtras(folders.extras, { [SUMMARY_KEY]: describe(rows, fingerprint) })
+  await getWorkspaceDb().update(folders).set({ extras }).where(eq(folders.id, folder.id))
   return true
 }
 

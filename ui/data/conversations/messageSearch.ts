@@ -16,8 +16,7 @@ function termOf(word: string): string {
 }
 
 /** Whether the program itself has written the message, to ask a member of a crew. */
-const isOfProgram
-  = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
+const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
 
 /**
  * Messages that hold all words of the text, each with the piece around them. Each way of searching finds its

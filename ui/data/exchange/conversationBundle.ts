@@ -311,11 +311,8 @@ function insertRows<T extends SQLiteTable>(db: WorkspaceDatabase, table: T, rows
 }
 
 /** All but the conversation itself. Attachments that the workspace knows stay as they are. */
-function insertContents(
-  db: WorkspaceDatabase,
-  { splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks, shadowPersonaOutputs }:
-  ConversationBundle,
-): BatchItem<'sqlite'>[] {
+function insertContents(db: WorkspaceDatabase, bundle: ConversationBundle): BatchItem<'sqlite'>[] {
+  const { splits, messages, plans, toolCalls, knowledgeStackChunks, realTimeData, liveContextResults, attachments, bookmarks, shadowPersonaOutputs } = bundle
   const slices = <T>(rows: T[]): T[][] =>
     Array.from({ length: Math.ceil(rows.length / ROWS_PER_INSERT) }, (_, index) => rows.slice(index * ROWS_PER_INSERT, (index + 1) * ROWS_PER_INSERT))
   return [

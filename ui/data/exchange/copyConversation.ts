@@ -37,8 +37,7 @@ function reporting<T>(message: string, work: () => Promise<T>): Promise<Result<T
 
 async function hasCopy(db: WorkspaceDatabase, originWorkspaceId: string, originConversationId: string): Promise<boolean> {
   const { id, extras } = schemaConversationTexts
-  const origin
-    = sql`json_extract(${extras}, '$.originWorkspaceId') = ${originWorkspaceId} AND json_extract(${extras}, '$.originConversationId') = ${originConversationId}`
+  const origin = sql`json_extract(${extras}, '$.originWorkspaceId') = ${originWorkspaceId} AND json_extract(${extras}, '$.originConversationId') = ${originConversationId}`
   return (await db.select({ id }).from(schemaConversationTexts).where(origin).limit(1)).length > 0
 }
 
@@ -166,9 +165,9 @@ export function moveSplitToNewConversation(splitId: string): Promise<Result<Conv
         .returning(),
       db.update(schemaConversationTextChatSplits).set({ conversationId: id }).where(eq(schemaConversationTextChatSplits.id, splitId)),
       db.update(schemaConversationTexts).set({ chatSplitsOrder: orderOfOwnSplits }).where(eq(schemaConversationTexts.id, conversation.id)),
-      db.update(schemaBookmarkedEntites).set({ extras: sql`json_set(${schemaBookmarkedEntites.extras}, '$.conversationId', ${id})` }).where(
-        isBookmarkIn(splitId),
-      ),
+      db.update(schemaBookmarkedEntites)
+        .set({ extras: sql`json_set(${schemaBookmarkedEntites.extras}, '$.conversationId', ${id})` })
+        .where(isBookmarkIn(splitId)),
     ])
     return announced(row!)
   })

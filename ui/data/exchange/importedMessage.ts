@@ -59,6 +59,12 @@ const messageColumns = {
   forgeContent: z.object({ text: z.string(), type: z.literal('forge') }).nullish().catch(null),
 } satisfies Record<ExportedColumn, z.ZodType>
 
+const importedLiveContext = z.object({
+  liveContextId: text,
+  data: z.object({ content: z.string().optional(), prompt: z.string().optional() }).nullable(),
+  isSelected: z.boolean(),
+})
+
 /** What a message of a file must hold for the screen to show it. Those below it are checked in their turn. */
 export const importedMessage = z.looseObject({
   role: z.string(),
@@ -68,8 +74,7 @@ export const importedMessage = z.looseObject({
     z.looseObject({ text: z.string().nullish() }),
     // Other programs write the content as plain text.
     z.string().transform(text => [{ type: 'text', text }]),
-  ])
-    .nullish(),
+  ]).nullish(),
   attachments: z.looseObject({ documents: attachments, images: attachments, webpages: attachments, youTubeLinks: attachments }).nullish(),
   personaName: z.string().nullish(),
   ...messageColumns,
@@ -77,15 +82,12 @@ export const importedMessage = z.looseObject({
   toolCall: z.looseObject({ calls: z.array(record) }).nullish(),
   rtdInfo: z.looseObject({ sources: z.array(record).nullish() }).nullish(),
   knowledgeStackChunks: z.looseObject({ chunks: z.array(record).nullish() }).nullish(),
-  liveContexts: z.array(
-    z.object({ liveContextId: text, data: z.object({ content: z.string().optional(), prompt: z.string().optional() }).nullable(), isSelected: z.boolean() }),
-  )
-    .nullish()
-    .catch(null),
+  liveContexts: z.array(importedLiveContext).nullish().catch(null),
   branches: z.array(z.unknown()).nullish(),
 })
 
 /** What coding agents planned in a chat. */
-export const importedPlans = z.array(z.object({ entries: z.array(record), totalDurationMs: z.number().nullish(), createdAt: databaseTime })).nullish().catch(
-  null,
-)
+export const importedPlans = z
+  .array(z.object({ entries: z.array(record), totalDurationMs: z.number().nullish(), createdAt: databaseTime }))
+  .nullish()
+  .catch(null)

@@ -65,9 +65,8 @@ function attachmentIdsOf(items: readonly { partialSelectableAttachments?: readon
 
 export async function exportPersonas(personas: readonly PersonaRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
   return Result.from(async () => {
-    const rows = await getWorkspaceDb().select().from(versions).where(inArray(versions.personaId, personas.map(({ id }) => id))).orderBy(
-      asc(versions.versionNumber),
-    )
+    const ids = personas.map(({ id }) => id)
+    const rows = await getWorkspaceDb().select().from(versions).where(inArray(versions.personaId, ids)).orderBy(asc(versions.versionNumber))
     const tags = (await fetchPersonaTagNames()).unwrap()
     const bundles = personas.map(persona => ({
       persona,

@@ -34,7 +34,8 @@ function idsInTurnstiles(templates: readonly SplitPresetTemplate[]) {
 
 /** The attachments of the splits, and of the steps that wait in them. */
 export function collectSplitPresetAttachmentIds(list: readonly WithTemplates[]): string[] {
-  return list.flatMap((
-    { templates },
-  ) => [...templates.flatMap(({ selectableAttachments }) => selectableAttachments ?? []).map(({ id }) => id), ...idsInTurnstiles(templates)])
+  return list.flatMap(({ templates }) => {
+    const ofSplits = templates.flatMap(({ selectableAttachments }) => selectableAttachments ?? [])
+    return [...ofSplits.map(({ id }) => id), ...idsInTurnstiles(templates)]
+  })
 }

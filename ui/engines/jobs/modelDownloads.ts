@@ -62,14 +62,9 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
   /** Ends with the download, which may take hours; its job tells how it goes on. */
   async function install(request: Request): Promise<Result<undefined>> {
     const key = keyOf(request)
-    if (
-      !jobs.begin(
-        { jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format },
-        { ...controls(key), retry: () => void install(request) },
-      )
-    ) {
+    const job = { jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format } as const
+    if (!jobs.begin(job, { ...controls(key), retry: () => void install(request) }))
       return Result.err(new Error('Model download already in progress'))
-    }
     begun.remember(key, request)
 
     const ended = await Result.from(() => download(request))
@@ -106,14 +101,9 @@ export function createModelDownloads<Request extends { modelId: string, label?: 
 
   /** What had arrived stays, and the user decides whether it goes on. */
   function showFailed(key: string, request: Request, problem: string): void {
-    if (
-      !jobs.begin(
-        { jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format },
-        { cancel: controls(key).cancel, retry: () => void install(request) },
-      )
-    ) {
+    const job = { jobId: key, displayName: labelOf(request), engine, source: 'huggingface', format } as const
+    if (!jobs.begin(job, { cancel: controls(key).cancel, retry: () => void install(request) }))
       return
-    }
     jobs.fail(key, problem)
     begun.remember(key, request, problem)
   }

@@ -101,10 +101,9 @@ export const useHubDownloadsStore = defineStore('hubDownloads', () => {
   }
 
   async function listAnew(providerId?: string): Promise<void> {
-    ;(await Result.from(() => providerId ? listRemoteModels(providerId) : checkLocalModels())).unwrap(
-      undefined,
-      error => logError('The models were not listed anew', error),
-    )
+    const listed = await Result.from(() => providerId ? listRemoteModels(providerId) : checkLocalModels())
+    if (listed.isErr)
+      logError('The models were not listed anew', listed.error)
   }
 
   async function hear({ jobId = '', modelId, displayName = modelId, phase, errorMessage, providerId, ...progress }: ModelHubDownloadProgress): Promise<void> {

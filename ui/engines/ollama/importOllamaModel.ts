@@ -28,6 +28,15 @@ type ModelFile = { name: string } & ({ path: string } | { file: File })
 /** What a model consists of beside its weights. */
 const isPartOfModel = ({ name }: { name: string }) => !name.startsWith('.') && (/\.(?:safetensors|json)$/i.test(name) || name === 'tokenizer.model')
 
+async function listFolder(source: ModelSource): Promise<ModelFile[]> {
+  if ('path' in source) {
+    const listed = requireDone(await requireDesktopApi().sendAndReceive(FILES.LIST_DIRECTORY_FILES, source.path), 'Failed to list directory files')
+    return listed.files!.filter(({ isDirectory }) => !isDirectory)
+  }
+  // Leaves out the files of folders within the folder.
+  return source.files.filter(file => file.webkitRelativePath.split('/').length <= 2).map(file => ({ name: file.name, file }))
+}
+
 function requireDone<T extends SuccessRecord>(answer: T, failure: string): T {
   if (!answer.success)
     throw new Error(answer.error || failure)
@@ -41,13 +50,7 @@ async function listFiles(source: ModelSource): Promise<ModelFile[]> {
     const projector = await requireDesktopApi().sendAndReceive(FILES.FIND_PROJECTOR, source.path)
     return [{ name: source.name, path: source.path }, ...projector ? [projector] : []]
   }
-  const listed: ModelFile[] = 'path' in source
-    ? requireDone(await requireDesktopApi().sendAndReceive(FILES.LIST_DIRECTORY_FILES, source.path), 'Failed to list directory files').files!.filter((
-        { isDirectory },
-      ) => !isDirectory)
-    // Leaves out the files of folders within the folder.
-    : source.files.filter(file => file.webkitRelativePath.split('/').length <= 2).map(file => ({ name: file.name, file }))
-  const files = listed.filter(isPartOfModel)
+  const files = (await listFolder(source)).filter(isPartOfModel)
   if (!files.some(({ name }) => /\.safetensors$/i.test(name)) || !files.some(({ name }) => name === 'config.json'))
     throw new Error(text('noSafetensors'))
   return files

@@ -101,19 +101,13 @@ export async function endRun(run: StackRun, interruptedAs: InterruptStatus | und
       embedsAnew,
       ...extras
     } = stored.extras ?? {}
+    const finish = (item: QueuedItem) => ({
+      ...settle(item),
+      gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps,
+      isEmpty: isEmpty(stored, item),
+    })
     return {
-      ...Object.fromEntries(
-        ITEM_LISTS.map(
-          list => [
-            list,
-            ((merged[list] ?? []) as QueuedItem[]).map(item => ({
-              ...settle(item),
-              gaps: totals && !isLocked(item) ? totals.findGaps(item) : item.gaps,
-              isEmpty: isEmpty(stored, item),
-            })),
-          ],
-        ),
-      ),
+      ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((merged[list] ?? []) as QueuedItem[]).map(finish)])),
       status: interrupt ?? (failures.ofItems.size ? 'completedWithErrors' : 'completed'),
       vectorInfo: stored.vectorInfo && { ...stored.vectorInfo, ...totals?.counts },
       composeStats: totals?.analytics

@@ -51,13 +51,10 @@ export const SINGLE_TYPES: Partial<Record<ItemList, ComposeItemType>> = {
 
 /** Gives all queued items the same status, so that the end of the run knows a status that was set since. */
 function beginRun(id: string) {
+  const begin = (item: QueuedItem) => isQueued(item) ? { ...withStatus(item, 'pending'), isEmpty: undefined } : item
   return changeKnowledgeStack(id, stored => ({
     status: 'processing',
-    ...Object.fromEntries(
-      ITEM_LISTS.map(
-        list => [list, ((stored[list] ?? []) as QueuedItem[]).map(item => isQueued(item) ? { ...withStatus(item, 'pending'), isEmpty: undefined } : item)],
-      ),
-    ),
+    ...Object.fromEntries(ITEM_LISTS.map(list => [list, ((stored[list] ?? []) as QueuedItem[]).map(begin)])),
   }))
 }
 

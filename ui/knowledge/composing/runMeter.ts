@@ -1,8 +1,11 @@
 import type { ItemStatusUpdate } from './stackRun.ts'
 
 export interface RunProgress {
-  /** From 0 to 1. */ progress: number /** Missing until it can be known. */
-  msLeft?: number /** What is being read. */
+  /** From 0 to 1. */
+  progress: number
+  /** Missing while the speed of the run is not known yet. */
+  msLeft?: number
+  /** Names the source that is being read. */
   detail?: string
 }
 

@@ -6,8 +6,7 @@ export interface EmbeddingTransportTags {
   embeddingTransportAttemptCount?: number
 }
 
-const TRANSIENT
-  = /cannot connect to api|other side closed|\beof\b|\beconnreset\b|\beconnrefused\b|err_connection_refused|err_connection_reset|connection refused|\betimedout\b|socket hang up|fetch failed|network error|timed out|\btimeout\b|connection reset|broken pipe|unexpected end of file/
+const TRANSIENT = /cannot connect to api|other side closed|\beof\b|\beconnreset\b|\beconnrefused\b|err_connection_refused|err_connection_reset|connection refused|\betimedout\b|socket hang up|fetch failed|network error|timed out|\btimeout\b|connection reset|broken pipe|unexpected end of file/
 
 /** What an error says, with its causes: wrappers often tell only that something failed. */
 function textOf(error: unknown, depth = 0): string {

@@ -35,9 +35,8 @@ export function cutIntoPieces(text: string, length = PIECE_LENGTH): string[] {
   const pieces: string[] = []
   let rest = text
   while (rest.length > length) {
-    const end
-      = ['\n\n', '\n', ' '].map(gap => rest.lastIndexOf(gap, length - gap.length) + gap.length).find((place, index) => place > (index < 2 ? length / 2 : 1))
-        ?? length
+    const ends = ['\n\n', '\n', ' '].map(gap => rest.lastIndexOf(gap, length - gap.length) + gap.length)
+    const end = ends.find((place, index) => place > (index < 2 ? length / 2 : 1)) ?? length
     pieces.push(rest.slice(0, end))
     rest = rest.slice(end)
   }

@@ -85,19 +85,14 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
       abortSignal.throwIfAborted()
       const isScrubbed = ownSettings.enablePiiScrubbing
       return {
-        results: found.chunks.map((
-          {
-            chunkText,
-            similarity,
-            knowledgeStackId,
-            knowledgeStackName,
-            metadata: { itemId, documentType, documentMetadata: { fileName, filePath, mimeType } },
-          },
-        ) => ({
-          content: chunkText,
-          // Files are often named for people.
-          metadata: { ...!isScrubbed && { fileName, filePath }, mimeType, score: similarity, knowledgeStackId, knowledgeStackName, itemId, documentType },
-        })),
+        results: found.chunks.map(({ chunkText, similarity: score, knowledgeStackId, knowledgeStackName, metadata }) => {
+          const { itemId, documentType, documentMetadata: { fileName, filePath, mimeType } } = metadata
+          return {
+            content: chunkText,
+            // Files are often named for people.
+            metadata: { ...!isScrubbed && { fileName, filePath }, mimeType, score, knowledgeStackId, knowledgeStackName, itemId, documentType },
+          }
+        }),
         totalResults: found.totalChunksRetrieved,
         query,
         searchQuery: found.searchQuery,
@@ -114,18 +109,19 @@ function listTool({ settings }: StackToolsOptions) {
   return tool({
     description: 'List all knowledge stacks that the user has chosen, with their metadata',
     inputSchema: z.object({}),
-    execute: (_, { abortSignal = never }) => answer(abortSignal, { knowledgeStacks: [] }, async () => ({
-      knowledgeStacks: (await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)).map((
-        { id, title, composeSettings, querySettings, files, vectorInfo },
-      ) => ({
-        id,
-        title,
-        composeSettings,
-        querySettings,
-        totalDocuments: vectorInfo?.totalFiles,
-        files: settings.enablePiiScrubbing ? undefined : files?.map(({ id, name, path }) => ({ id, name, path })),
-      })),
-    })),
+    execute: (_, { abortSignal = never }) => answer(abortSignal, { knowledgeStacks: [] }, async () => {
+      const stacks = await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)
+      return {
+        knowledgeStacks: stacks.map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({
+          id,
+          title,
+          composeSettings,
+          querySettings,
+          totalDocuments: vectorInfo?.totalFiles,
+          files: settings.enablePiiScrubbing ? undefined : files?.map(({ id, name, path }) => ({ id, name, path })),
+        })),
+      }
+    }),
   })
 }
 

@@ -20,12 +20,8 @@ interface WholeDocumentsRequest {
 function chooseDocuments({ structuredQueryResult, chunks, stacks }: WholeDocumentsRequest): { reference: string, stackIds: string[] }[] {
   const names = structuredQueryResult?.documentReferences ?? []
   if (names.length === 0) {
-    return [
-      ...new Map(
-        chunks.map(({ knowledgeStackId, metadata: { itemId } }) => [`${knowledgeStackId} ${itemId}`, { reference: itemId, stackIds: [knowledgeStackId] }]),
-      )
-        .values(),
-    ]
+    const documentOf = ({ knowledgeStackId, metadata: { itemId } }: FoundChunk) => ({ reference: itemId, stackIds: [knowledgeStackId] })
+    return [...new Map(chunks.map(chunk => [`${chunk.knowledgeStackId} ${chunk.metadata.itemId}`, documentOf(chunk)])).values()]
   }
   return names.map((name) => {
     const hit = chunks.find(({ metadata: { itemId, documentMetadata } }) => [documentMetadata?.fileName, documentMetadata?.filePath, itemId].includes(name))

@@ -58,8 +58,7 @@ async function readTranscript({ url, title: ownTitle, videoId = parseYouTubeVide
     'Transcript:',
     '----------',
     formatYouTubeTranscript(transcript),
-  ]
-    .join('\n')
+  ].join('\n')
   return { facts: { title: title || ownTitle, videoId, duration, thumbnail }, fileName: `${videoId}.txt`, content }
 }
 

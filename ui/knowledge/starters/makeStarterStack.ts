@@ -11,9 +11,8 @@ export function makeStarterStack({ name, description, notes }: StarterStack): Pr
   return Result.from(async () => {
     const store = useKnowledgeStackV2Store()
     const { id } = (await store.createQuickKnowledgeStack({ title: name })).unwrap()
-    const stack
-      = (await updateKnowledgeStackItems(id, { text: description, source: 'ootb', notes: notes.map(({ title, content }) => noteSource(title, content)) }))
-        .unwrap()
+    const sources = notes.map(({ title, content }) => noteSource(title, content))
+    const stack = (await updateKnowledgeStackItems(id, { text: description, source: 'ootb', notes: sources })).unwrap()
     store.applyUpdatedStack(stack)
     return stack
   })

@@ -8,18 +8,14 @@ export type KnowledgeStackNode
 
 /** Folders in folders, each with its stacks. Stacks of a folder that is gone have no place. */
 export function buildKnowledgeStackTree(folders: readonly KnowledgeStackFolderRow[], stacks: readonly KnowledgeStackRow[]): KnowledgeStackNode[] {
-  const nodes = new Map(
-    folders.map(
-      folder => [folder.id, {
-        key: folder.id,
-        type: 'folder' as const,
-        label: folderName(folder),
-        data: folder,
-        children: [] as KnowledgeStackNode[],
-        leaf: false,
-      }],
-    ),
-  )
+  const nodes = new Map(folders.map(folder => [folder.id, {
+    key: folder.id,
+    type: 'folder' as const,
+    label: folderName(folder),
+    data: folder,
+    children: [] as KnowledgeStackNode[],
+    leaf: false,
+  }]))
   const roots: KnowledgeStackNode[] = []
   for (const node of nodes.values())
     (nodes.get(node.data.folderParentId ?? '')?.children ?? roots).push(node)

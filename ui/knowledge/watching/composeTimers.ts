@@ -61,14 +61,10 @@ export function createComposeTimers(isInWorkspace: () => boolean) {
 
   /** Composes waiting changes by the stack's present schedule. */
   function queueWaiting(stack: KnowledgeStackRow): void {
-    if (
-      timers.has(stack.id)
-      || FOLLOWED_LISTS.some(list =>
-        followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose')),
-      )
-    ) {
+    const hasWaiting = (list: typeof FOLLOWED_LISTS[number]) =>
+      followedItemsOf(stack, list).some(item => item.processingStatus === 'needsReprocessing' && (list === 'files' || item.watchMode === 'watchCompose'))
+    if (timers.has(stack.id) || FOLLOWED_LISTS.some(hasWaiting))
       queueCompose(stack.id)
-    }
   }
 
   return { queueCompose, queueWaiting, stop: () => timers.forEach(({ stop }) => stop()) }

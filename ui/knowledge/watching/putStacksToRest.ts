@@ -18,9 +18,8 @@ function withoutFollowing({ files, folders }: KnowledgeStackRow): Partial<Knowle
 /** Stacks that somebody else may have made read no file and send nothing to their model before the user composes them. New stacks do not begin with the maker's model. */
 export async function putStacksToRest(db: WorkspaceDatabase): Promise<void> {
   for (const stack of (await db.select().from(stacks)).map(withDefaults)) {
-    await db.update(stacks).set(hasClassicStore(stack) ? withoutFollowing(stack) : { extras: withUsersPause(stack.extras, { isAtRest: true }) }).where(
-      eq(stacks.id, stack.id),
-    )
+    const atRest = hasClassicStore(stack) ? withoutFollowing(stack) : { extras: withUsersPause(stack.extras, { isAtRest: true }) }
+    await db.update(stacks).set(atRest).where(eq(stacks.id, stack.id))
   }
   await db.delete(settings).where(eq(settings.key, SETTINGS_KEYS.KNOWLEDGE_STACK.COMPOSE_DEFAULTS))
 }

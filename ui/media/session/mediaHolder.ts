@@ -13,8 +13,7 @@ export const mediaHolder: AttachmentHolder = {
   icon: 'tabler:photo-video',
   order: 15,
   async find(attachmentId) {
-    const isOutput
-      = sql`EXISTS (SELECT 1 FROM json_each(${splits.extras}, '$.imageStudioState.history') WHERE json_extract(value, '$.attachmentId') = ${attachmentId})`
+    const isOutput = sql`EXISTS (SELECT 1 FROM json_each(${splits.extras}, '$.imageStudioState.history') WHERE json_extract(value, '$.attachmentId') = ${attachmentId})`
     const fields = { id: splits.id, conversationId: splits.conversationId, title: conversations.title }
     const found = await getWorkspaceDb().select(fields).from(splits).leftJoin(conversations, eq(conversations.id, splits.conversationId)).where(isOutput)
     return found.map(({ id, conversationId, title }) => ({ id, name: title || t('mediaStudio.untitled'), extras: { conversationId } }))

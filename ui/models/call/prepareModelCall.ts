@@ -112,8 +112,8 @@ export interface ModelCallRequest {
 
 /** Finds the model and brings everything into the form that the client library and the vendor expect. */
 export async function prepareModelCall(request: ModelCallRequest): Promise<PreparedModelCall> {
-  const { messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT, isContinued = false, isPatient, replyId, onShortened, onWithoutPictures }
-    = request
+  const { messages, modelInfo: chosen, tools = {}, stepLimit = DEFAULT_STEP_LIMIT } = request
+  const { isContinued = false, isPatient, replyId, onShortened, onWithoutPictures } = request
   const registry = useLanguageModelsRegistryStore()
   await registry.untilProviderMoved(chosen.providerId)
   const findModel = registry.findCoreLanguageModel(chosen)

@@ -44,8 +44,7 @@ export function installActivity(): EntryActivity | undefined {
       route: '/settings/model-providers',
     },
     { icon: 'tabler:device-desktop-bolt', label: t('modelHub.localModels.title'), count: hasFailed ? localFailed : local, route: '/settings/local-models' },
-  ]
-    .filter(part => part.count > 0)
+  ].filter(part => part.count > 0)
   return {
     count,
     hasFailed,

@@ -4,14 +4,12 @@ import { currentLanguage } from '#ui/core/i18n/languageFormats.ts'
 const XAI_IMAGE_MODEL = /^grok-(?:\d+-)?(?:imagine-)?image\b/i
 const OPENAI_IMAGE_MODEL = /(?:^|\/)(?:gpt-image|chatgpt-image|dall-e)-/i
 
-const IMAGE_NOUN = String
-  .raw`(?:image|picture|photo(?:graph)?|illustration|drawing|painting|sketch|logo|icon|poster|wallpaper|portrait|avatar|banner|artwork|sticker|cartoon|comic|render(?:ing)?)s?`
+const IMAGE_NOUN = String.raw`(?:image|picture|photo(?:graph)?|illustration|drawing|painting|sketch|logo|icon|poster|wallpaper|portrait|avatar|banner|artwork|sticker|cartoon|comic|render(?:ing)?)s?`
 const IMAGE_REQUESTS = [
   /^(?:please\s+|can you\s+|could you\s+|i(?:'d| would) like (?:you )?to\s+)?(?:draw|paint|sketch|illustrate)\b/i,
   // With a preposition between verb and noun, no picture is asked for: "a list of image formats".
   new RegExp(
-    String
-      .raw`\b(?:generate|create|make|design|render|produce|give me|show me|i (?:want|need))(?:\s+(?:for\s+(?:me|us)|(?!(?:for|of|about|to|in|from|with|that|how|why|what)\b)[\w',-]+)){0,6}?\s+${IMAGE_NOUN}\b`,
+    String.raw`\b(?:generate|create|make|design|render|produce|give me|show me|i (?:want|need))(?:\s+(?:for\s+(?:me|us)|(?!(?:for|of|about|to|in|from|with|that|how|why|what)\b)[\w',-]+)){0,6}?\s+${IMAGE_NOUN}\b`,
     'i',
   ),
   new RegExp(String.raw`^(?:an?|the)?\s*(?:[\w-]+\s+){0,3}${IMAGE_NOUN}\s+(?:of|showing|with)\b`, 'i'),

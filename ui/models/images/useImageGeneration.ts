@@ -68,9 +68,12 @@ function explain(error: unknown): unknown {
   if (!NoImageGeneratedError.isInstance(error))
     return error
   const answers = error.calls?.flatMap(({ providerMetadata = {} }) => Object.values(providerMetadata) as Answer[]) ?? []
-  const reasons = answers.flatMap((
-    { finishMessage, promptFeedback, finishReason },
-  ) => [finishMessage, promptFeedback?.blockReasonMessage, promptFeedback?.blockReason, finishReason === 'STOP' ? undefined : finishReason])
+  const reasons = answers.flatMap(({ finishMessage, promptFeedback, finishReason }) => [
+    finishMessage,
+    promptFeedback?.blockReasonMessage,
+    promptFeedback?.blockReason,
+    finishReason === 'STOP' ? undefined : finishReason,
+  ])
   const reason = reasons.find(Boolean)
   return reason ? new Error(`${error.message} ${reason}`, { cause: error }) : error
 }

@@ -78,9 +78,9 @@ function unescape(text: string): string {
 
 export interface JsonText {
   value: string
-  /** Behind its last quote; nothing when it is cut off. */
+  /** The place behind the closing quote; missing when the text is cut off. */
   end?: number
-  /** No better end was looked for up to the end of all. */
+  /** False when the whole answer was searched, and the end is only likely. */
   isSure: boolean
 }
 

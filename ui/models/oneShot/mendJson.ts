@@ -5,7 +5,7 @@ import { isTextAt, matchesAt, readJsonText } from './jsonText.ts'
 
 interface Bracket {
   closer: string
-  /** Where the last of its items begins. */
+  /** Where the last item between the brackets begins. */
   item: number
 }
 
@@ -78,7 +78,7 @@ function tidy(text: string, start: number): { json: string, end: number, isClose
       writer.write(JSON.stringify(value))
       if (end === undefined)
         return { json: writer.finish(true), end: text.length, isClosed: false }
-      // A search that has led to the end of all is not made again.
+      // A search that has gone through the whole answer is not made again.
       mindsBrackets &&= isSure
       at = end
       continue
@@ -108,7 +108,7 @@ function tidy(text: string, start: number): { json: string, end: number, isClose
 }
 
 export interface MendedJson {
-  /** Nothing where it makes no sense. */
+  /** Null where the JSON cannot be mended. */
   value: unknown
   end: number
   isClosed: boolean

@@ -29,7 +29,6 @@ export function markMatches(text: string, pattern: RegExp | undefined): MarkedPi
     pieces.push({ text: text.slice(end, match.index), isMatch: false }, { text: match[0], isMatch: true })
     end = match.index + match[0].length
   }
-  return [{ text: from ? '...' : '', isMatch: false }, ...pieces, { text: `${text.slice(end, to)}${to < text.length ? '...' : ''}`, isMatch: false }].filter(
-    piece => piece.text,
-  )
+  const rest = `${text.slice(end, to)}${to < text.length ? '...' : ''}`
+  return [{ text: from ? '...' : '', isMatch: false }, ...pieces, { text: rest, isMatch: false }].filter(piece => piece.text)
 }

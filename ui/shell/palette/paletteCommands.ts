@@ -150,7 +150,7 @@ export function usePaletteCommands() {
     flags.openShellProjectEditor({ originPath: router.currentRoute.value.fullPath, editProjectInFlight: findProject()?.data })
   }
 
-  /** What all conversations should know. Each has a place elsewhere, where few look for it. */
+  /** Lead to what all conversations should know. Few people look for these texts where they are kept. */
   function standingInstructions(): CommandPaletteCommand[] {
     const shared = { section: 'more' as const, keywords: [], requiresQuery: true, isVisible: isPageFree }
     const userPersonas: CommandPaletteCommand = {

@@ -29,8 +29,7 @@ export function useRTDProviderOptions() {
       },
       { title: t('rtd.groups.api'), options: usable.filter(({ type }) => type === 'api').map(toOption()) },
       { title: t('rtd.groups.pages'), options: usable.filter(({ type }) => type === 'pellore').map(toOption()) },
-    ]
-      .filter(({ options }) => options.length > 0)
+    ].filter(({ options }) => options.length > 0)
   })
   const options = computed(() => groups.value.flatMap(group => group.options))
 

@@ -52,9 +52,8 @@ const isRefusal = (error: unknown) => (error as { statusCode?: number }).statusC
 /** Asks for a query together with what to look for and how much of it. */
 export function generateStructuredQuery(request: StructuredSynthesisRequest): Promise<Result<StructuredQueryResult>> {
   const { originalQuery, synthesizeType, synthesizePrompt, modelInfo, signal = new AbortController().signal, conversationId, chatSplitId } = request
-  const isOpenRouter
-    = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId }).provider?.metadata.providerId
-      === 'openRouter'
+  const { provider } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId })
+  const isOpenRouter = provider?.metadata.providerId === 'openRouter'
   const key = `${modelInfo.providerId}:${modelInfo.id}`
   return Result.from(async () => {
     // OpenRouter's own names stand for whatever model it picks.

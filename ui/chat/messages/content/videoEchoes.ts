@@ -1,7 +1,6 @@
 const VIDEO = /<video/i
 /** Code is matched first, so that what it shows stays. A fence ends at as many signs as it began with. */
-const CODE_OR_VIDEO
-  = /((`{3,}|~{3,})[\s\S]*?(?:\2|(?![\s\S]))|`[^`\n]*`)|(?:here(?: is|'s) the video:\s*)?<video\b[\s\S]*?<\/video>|here(?: is|'s) the video:[ \t]*$|your browser does not support the video tag\.?/gim
+const CODE_OR_VIDEO = /((`{3,}|~{3,})[\s\S]*?(?:\2|(?![\s\S]))|`[^`\n]*`)|(?:here(?: is|'s) the video:\s*)?<video\b[\s\S]*?<\/video>|here(?: is|'s) the video:[ \t]*$|your browser does not support the video tag\.?/gim
 
 /** Removes the markup of videos, which models repeat when they were told of one. Videos are shown as attachments. */
 export function stripVideoEchoes(text: string): string {

@@ -18,9 +18,8 @@ interface StoredCall { toolsetName?: string, toolName?: string, toolUsed?: strin
 
 /** The tool calls of a message in the order of time. */
 export function buildToolUsageRows(rows: Pick<ConversationTextMessageToolCallsRow, 'calls'>[], order: ToolUsageOrder = 'desc'): ToolUsageRow[] {
-  const calls = rows.flatMap(row => (row.calls ?? []) as StoredCall[]).map((
-    { toolsetName = '', toolName = '', toolUsed: toolId, args, callTimestamp = 0, output },
-  ) => ({
+  const stored = rows.flatMap(row => (row.calls ?? []) as StoredCall[])
+  const calls = stored.map(({ toolsetName = '', toolName = '', toolUsed: toolId, args, callTimestamp = 0, output }) => ({
     toolset: toolsetName,
     toolUsed: toolName,
     toolId,

@@ -15,17 +15,18 @@ const BUILDS: Record<LlamaCppVariant, Omit<EngineBuild, 'id'>> = {
 
 export const labelOfBuild = (variant?: LlamaCppVariant): string | undefined => variant && BUILDS[variant]?.label
 
-/** The builds for this machine; none if there is only one. */
-export function llamaCppBuilds({ isMac, isWin, isWinArm64 }: Pick<DesktopFlags, 'isMac' | 'isWin' | 'isWinArm64'>): EngineBuild<LlamaCppVariant>[] {
-  const ids: LlamaCppVariant[] = isMac
-    ? []
-    : !isWin
-        ? ['cpu', 'vulkan']
-        : isWinArm64
-          ? ['cpu', 'cuda-13.4', 'opencl']
-          : ['cpu', 'cuda-12.4', 'cuda-13.3', 'vulkan', 'rocm', 'sycl']
-  return ids.map(id => ({ id, ...BUILDS[id] }))
+type System = Pick<DesktopFlags, 'isMac' | 'isWin' | 'isWinArm64'>
+
+function variantsFor({ isMac, isWin, isWinArm64 }: System): LlamaCppVariant[] {
+  if (isMac)
+    return []
+  if (!isWin)
+    return ['cpu', 'vulkan']
+  return isWinArm64 ? ['cpu', 'cuda-13.4', 'opencl'] : ['cpu', 'cuda-12.4', 'cuda-13.3', 'vulkan', 'rocm', 'sycl']
 }
+
+/** The builds for this machine; none if there is only one. */
+export const llamaCppBuilds = (system: System): EngineBuild<LlamaCppVariant>[] => variantsFor(system).map(id => ({ id, ...BUILDS[id] }))
 
 /** On Windows the libraries for NVIDIA's cards come in an archive of their own. */
 export const needsCudaRuntime = (variant?: string): boolean => Boolean(variant?.startsWith('cuda-'))

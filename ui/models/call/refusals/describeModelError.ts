@@ -71,18 +71,19 @@ export function findExplanation(answer: unknown): string | undefined {
     return undefined
   // A provider that passes requests on has the other one's answer in `raw`; its own message says little.
   const passedOn = body?.error?.metadata?.raw
-  return (typeof passedOn === 'string' ? findExplanation(tryParseJson(passedOn)) ?? plainTextOf(passedOn) : findExplanation(passedOn))
-    ?? [
-      body?.error?.message,
-      body?.error,
-      body?.message,
-      body?.detail,
-      reasonsIn(body?.detail ?? body?.message?.detail),
-      body?.errors?.[0]?.message,
-      body?.Message,
-    ]
-      .map(textIn)
-      .find(text => text !== undefined)
+  const explained = typeof passedOn === 'string' ? findExplanation(tryParseJson(passedOn)) ?? plainTextOf(passedOn) : findExplanation(passedOn)
+  if (explained !== undefined)
+    return explained
+  const messages = [
+    body?.error?.message,
+    body?.error,
+    body?.message,
+    body?.detail,
+    reasonsIn(body?.detail ?? body?.message?.detail),
+    body?.errors?.[0]?.message,
+    body?.Message,
+  ]
+  return messages.map(textIn).find(text => text !== undefined)
 }
 
 /** Some servers answer 404 to all that they cannot do, so the text must say that the model is gone. */
@@ -111,8 +112,7 @@ interface Refusal {
 }
 
 /** Vendors report missing credit with all kinds of status. */
-const HAS_NO_CREDIT
-  = /credit balance is too low|have any credits|all available credits|insufficient balance|balance is insufficient|exceeded_current_quota_error/i
+const HAS_NO_CREDIT = /credit balance is too low|have any credits|all available credits|insufficient balance|balance is insufficient|exceeded_current_quota_error/i
 
 /** One vendor also says "insufficient_quota" when the tokens of a minute are used up. */
 const isQuotaOfMinute = ({ error, answer }: Refusal) => error.url.includes('aliyuncs.com') || answer.includes('#token-limit')

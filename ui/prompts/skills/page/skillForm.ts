@@ -5,15 +5,14 @@ const MOST_DESCRIPTION_CHARACTERS = 1024
 
 /** Why a new skill cannot have this name. Coding agents accept no other ones. */
 export function checkSkillName(name: string, taken: readonly string[]): string | undefined {
-  const reason = name.length > MOST_NAME_CHARACTERS
-    ? 'nameTooLong'
-    : /[^a-z\d-]/.test(name)
-      ? 'nameCharacters'
-      : /^-|--|-$/.test(name)
-        ? 'nameHyphens'
-        // Some disks do not tell capitals from small letters.
-        : taken.some(other => other.toLowerCase() === name) ? 'nameTaken' : undefined
-  return reason && t(`skills.form.${reason}`)
+  if (name.length > MOST_NAME_CHARACTERS)
+    return t('skills.form.nameTooLong')
+  if (/[^a-z\d-]/.test(name))
+    return t('skills.form.nameCharacters')
+  if (/^-|--|-$/.test(name))
+    return t('skills.form.nameHyphens')
+  // Some disks do not tell capitals from small letters.
+  return taken.some(other => other.toLowerCase() === name) ? t('skills.form.nameTaken') : undefined
 }
 
 export function checkSkillDescription(description: string): string | undefined {

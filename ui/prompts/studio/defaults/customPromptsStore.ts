@@ -61,7 +61,8 @@ export const useCustomPromptsStore = defineStore('customPromptsStore', () => {
     isSaving,
     hasUnsavedChanges: computed(() => selected.value !== undefined && editedText.value !== storedText.value),
     async load(): Promise<void> {
-      ;(await fetchAllCustomPrompts()).unwrap(
+      const fetched = await fetchAllCustomPrompts()
+      fetched.unwrap(
         entries => void (prompts.value = entries.filter(({ allowCustomization }) => allowCustomization)),
         error => logError('Failed to load custom prompts', error),
       )

@@ -38,8 +38,8 @@ export interface KeptQueue {
 /** The steps that a split does one after another. It alone decides what comes next. */
 export function createTurnstileQueue(surroundings: Surroundings) {
   const queue = createQueueState(surroundings)
-  const { steps, state, isPausing, waitingEntries, onErrorDefault, fallbackModelInfoDefault, variables, loops, delay, isUnderWay, currentRounds, roundsToRun }
-    = queue
+  const { steps, state, isPausing, waitingEntries, onErrorDefault, fallbackModelInfoDefault, variables } = queue
+  const { loops, delay, isUnderWay, currentRounds, roundsToRun } = queue
   const failedEntries = computed(() => steps.value.filter(({ status }) => status === 'completedWithErrors'))
   const isResting = computed(() => state.value === 'idle' && !steps.value.some(({ status }) => status === 'running'))
   const canRun = computed(() => isResting.value && waitingEntries.value.length + failedEntries.value.length > 0)

@@ -64,7 +64,8 @@ export function useItemMenus(shell: ToolboxShell) {
   }
 
   async function authorize(tool: ToolRow): Promise<void> {
-    ;(await store.authorizeMcpTool(buildHttpServerConfig(tool))).unwrap(
+    const begun = await store.authorizeMcpTool(buildHttpServerConfig(tool))
+    begun.unwrap(
       () => void shell.succeed(t('toolbox.auth.started')),
       error => void shell.fail(error.message || t('toolbox.auth.startFailed'), error),
     )

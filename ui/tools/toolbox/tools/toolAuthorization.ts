@@ -65,7 +65,8 @@ export function useToolAuthorization(tool: () => AuthorizableTool) {
       })
     },
     async reopen() {
-      ;(await ask(store.oauthReopen))?.unwrap(
+      const reopened = await ask(store.oauthReopen)
+      reopened?.unwrap(
         () => void (pending = say('info', t('toolbox.auth.reopened'), 3000)),
         error => void say('warn', error.message || t('toolbox.auth.nothingToReopen'), 4000),
       )
@@ -85,7 +86,8 @@ export function useToolAuthorization(tool: () => AuthorizableTool) {
     },
     async reset() {
       stopWaiting()
-      ;(await ask(store.oauthReset))?.unwrap(
+      const cleared = await ask(store.oauthReset)
+      cleared?.unwrap(
         () => void say('info', t('toolbox.auth.cleared'), 3000),
         error => void say('warn', error.message || t('toolbox.auth.resetFailed'), 4000),
       )

@@ -17,8 +17,7 @@ export function readHidingStyles(styleSheet: string): (id?: string) => boolean {
 }
 
 /** Where a text box begins or ends; where a paragraph begins, and its style; where a run begins, and its properties; and what a run shows. */
-const PARTS
-  = /<\/?w:txbxContent(?:\s[^<>]*)?(?<!\/)>|<w:p[\s>]|<w:pStyle\s[^<>]*>|(<w:r(?:\s[^<>]*)?>)(?:\s*<w:rPr>([\s\S]*?)<\/w:rPr>)?|<w:(?:t(?:\s[^<>]*)?>[^<]*<\/w:t|(?:tab|br|cr|sym|noBreakHyphen|footnoteReference|endnoteReference)(?:\s[^<>]*)?\/)>/g
+const PARTS = /<\/?w:txbxContent(?:\s[^<>]*)?(?<!\/)>|<w:p[\s>]|<w:pStyle\s[^<>]*>|(<w:r(?:\s[^<>]*)?>)(?:\s*<w:rPr>([\s\S]*?)<\/w:rPr>)?|<w:(?:t(?:\s[^<>]*)?>[^<]*<\/w:t|(?:tab|br|cr|sym|noBreakHyphen|footnoteReference|endnoteReference)(?:\s[^<>]*)?\/)>/g
 
 function withoutHiddenRuns(markup: string, isHiding: (style?: string) => boolean): string {
   let inParagraph = false

@@ -47,8 +47,7 @@ export function prepareMarkup(files: ArchiveFiles): ArchiveFiles {
   const changeOf = (path: string) => CHANGES.find(([paths]) => paths.test(path))?.[1]
   const texts = Object.fromEntries(Object.entries(files).filter(([path]) => changeOf(path)).map(([path, bytes]) => [path, new TextDecoder().decode(bytes)]))
   const present = Object.fromEntries(Object.entries(texts).map(([path, text]) => [path, nameEquations(withoutFormerLooks(text))]))
-  const changed = Object.entries(STEPS.reduce((parts, step) => step(parts), present)).map(([path, text]) => [path, changeOf(path)!(text)] as const).filter((
-    [path, text],
-  ) => text !== texts[path])
+  const prepared = Object.entries(STEPS.reduce((parts, step) => step(parts), present)).map(([path, text]) => [path, changeOf(path)!(text)] as const)
+  const changed = prepared.filter(([path, text]) => text !== texts[path])
   return { ...files, ...Object.fromEntries(changed.map(([path, text]) => [path, new TextEncoder().encode(text)])) }
 }

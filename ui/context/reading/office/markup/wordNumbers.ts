@@ -32,8 +32,7 @@ function createCounter(): (list: List, index: number) => string {
  * The properties of a paragraph, with the paragraph's end if nothing else stands in it. Or the beginning or end of what
  * does not count: text boxes that are written once more for older programs.
  */
-const PROPERTIES
-  = /<(\/?)mc:Fallback\b[^<>]*?(\/?)>|(<w:pPr(?:\s[^<>]*)?(?<!\/)>)([^<]*(?:<(?!\/?w:pPr)[^<]*)*)(<\/w:pPr>\s*(?:<w:(?:bookmark|proofErr)[^<>]*>\s*)*<\/w:p>)?/g
+const PROPERTIES = /<(\/?)mc:Fallback\b[^<>]*?(\/?)>|(<w:pPr(?:\s[^<>]*)?(?<!\/)>)([^<]*(?:<(?!\/?w:pPr)[^<]*)*)(<\/w:pPr>\s*(?:<w:(?:bookmark|proofErr)[^<>]*>\s*)*<\/w:p>)?/g
 
 function changeProperties(markup: string, change: (properties: string, isEmpty: boolean) => string): string {
   let passedOver = 0
@@ -76,10 +75,7 @@ export function numberParagraphs(files: Record<string, string>): Record<string, 
     signs.set(look, id)
     return `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${id}"/></w:numPr>${others}`
   })
-  const lists = Array.from(
-    signs,
-    ([look, id]) => `<w:abstractNum w:abstractNumId="${id}">${look}</w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`,
-  )
-    .join('')
-  return { ...files, [documentPath]: document, ...numbering && { [numberingPath]: numbering.replace('</w:numbering>', end => lists + end) } }
+  const lists = Array.from(signs, ([look, id]) =>
+    `<w:abstractNum w:abstractNumId="${id}">${look}</w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`)
+  return { ...files, [documentPath]: document, ...numbering && { [numberingPath]: numbering.replace('</w:numbering>', end => lists.join('') + end) } }
 }
