@@ -89,6 +89,7 @@ export async function generateImagesWithImageModel(request: MediaRequest): Promi
       maxImagesPerCall: missing,
       contextImageDataUrls: contextPictures(request).map(({ dataUrl }) => dataUrl),
       abortSignal: signal,
+      extras: tellingPauses(request),
       takeLate: keepLate,
       onGenerate: update => last = update,
     })
@@ -114,6 +115,7 @@ export async function generateImagesWithChatModel(request: MediaRequest): Promis
       modelInfo: withPictures(modelInfo, request),
       modelUsageSourceMetadata: { conversationId: session.conversationId, chatSplitId: session.splitId },
       isPatient: true,
+      extras: tellingPauses(request),
       abortSignal: signal,
       onGenerate(update) {
         last = update
@@ -130,3 +132,6 @@ export async function generateImagesWithChatModel(request: MediaRequest): Promis
 
 /** Not the split's own id, which would make the split look busy. */
 const requestId = ({ session, model }: MediaRequest) => `${session.splitId}-${model.providerId}-${model.id}-${generateId()}`
+
+/** Lets the stage say when the provider asks for a pause, as replies do in a chat. */
+const tellingPauses = ({ session }: MediaRequest): MessageStreamingExtras => ({ streamingNode: { id: session.splitId } })
