@@ -3,6 +3,7 @@ import type { MessageStreamingExtras, StreamingMessageUpdate } from '#ui/models/
 import type { MediaOutcome, MediaRequest } from './mediaRequest.ts'
 import { fetchSavedCallSettings } from '#ui/chat/split/callSettings.ts'
 import { extractMarkdownImageFiles } from '#ui/context/sending/generatedFiles.ts'
+import { clearWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
@@ -122,6 +123,7 @@ export async function generateImagesWithChatModel(request: MediaRequest): Promis
         files = update.files?.length ? update.files : files
       },
     })
+    clearWaitingMessage(session.splitId)
     const text = last && textOf(last)
     // Some models answer with the address of what they have drawn.
     if (files.length === 0 && text && !signal.aborted && !last?.error)
