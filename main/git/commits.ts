@@ -1,5 +1,6 @@
 import type { WorkspaceGitCommitRequest, WorkspaceGitPushRequest, WorkspaceGitPushResult } from '#shared/channels/workspaceGit.ts'
 import { resolveCurrentBranch, resolveHeadSha } from './branches.ts'
+import { refuseRepositories } from './fileOperations.ts'
 import { isInWorkspace, openGitFolder } from './gitFolder.ts'
 import { askGit, runGit } from './runGit.ts'
 import { findUnfinishedWork } from './unfinishedWork.ts'
@@ -23,6 +24,7 @@ export async function commitChanges({ workspacePath, message, stageAll, seen, br
   if (stageAll === true && await askGit(gitRoot, ['ls-files', '--unmerged', '--', pathspec]))
     throw new Error('There are conflicts. Solve them and stage their files first.')
   if (stageAll === true) {
+    refuseRepositories(Object.keys(seen ?? {}))
     await refuseUnseen(gitRoot, pathspec, seen)
     await runGit(gitRoot, ['add', '--all', '--', pathspec], { signal })
   }
@@ -62,10 +64,12 @@ export async function pushChanges(
     throw new Error('Cannot push from a detached HEAD state')
   if (!await resolveHeadSha(gitRoot))
     throw new Error('There is no commit yet that could be pushed')
-  const { stderr, stdout } = await runGit(gitRoot, [...ENDS_SILENCE, 'push', ...setUpstream ? ['--set-upstream', 'origin', `refs/heads/${branch}`] : []], {
+  // Git knows where the user wants new branches to go, such as to a fork.
+  const command = setUpstream ? ['-c', 'push.default=current', 'push', '--set-upstream'] : ['push']
+  const { stderr, stdout } = await runGit(gitRoot, [...ENDS_SILENCE, ...command], {
     context: 'git push failed',
     signal,
   })
-  const remote = setUpstream ? 'origin' : await askGit(gitRoot, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`]) ?? 'origin'
+  const remote = await askGit(gitRoot, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`]) ?? 'origin'
   return { success: true, remote, branch, summary: stderr.trim() || stdout.trim() }
 }

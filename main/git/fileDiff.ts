@@ -5,15 +5,15 @@ import { isUtf8 } from '#shared/web/markedEncoding.ts'
 import { checkRepoPath, findGitFolder, NO_REPOSITORY, pathInWorkspace, placeOnDisk } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
 import { describeFile } from './statusOutput.ts'
-import { listChanges, readMark } from './workspaceStatus.ts'
+import { LEAVES_INDEX, listChanges, readMark } from './workspaceStatus.ts'
 
 /** A fixed form, whatever the user has set: patches are cut from such a diff, and line numbers of the shown diff are counted in it. */
-const SETTINGS = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false']
+const SETTINGS = ['-c', 'core.quotePath=false', '-c', 'diff.suppressBlankEmpty=false', ...LEAVES_INDEX]
 const FORM = [
   '--no-color',
   '--no-ext-diff',
   '--no-textconv',
-  '--no-renames',
+  '--find-renames',
   '--submodule=short',
   '--unified=3',
   '--inter-hunk-context=0',
@@ -25,9 +25,20 @@ const DIFF = [...SETTINGS, 'diff', ...FORM]
 /** Of a file with more bytes only its name is shown. */
 const LARGEST = 5_000_000
 
+/** The old and the new name of a file whose renaming is staged, else its one name. */
+export async function findNames(gitRoot: string, repoPath: string, isStaged: boolean): Promise<string[]> {
+  if (!isStaged)
+    return [repoPath]
+  const { stdout } = await runGit(gitRoot, ['diff', '--cached', '--name-status', '--find-renames', '--diff-filter=R', '-z'])
+  const fields = stdout.split('\0')
+  // Three fields for each file: a letter, the old name and the new one.
+  const place = fields.findIndex((name, index) => index % 3 === 2 && name === repoPath)
+  return place > 0 ? fields.slice(place - 1, place + 1) : [repoPath]
+}
+
 /** The diff of a file's staged changes, or of the unstaged ones, byte by byte. */
-export async function readDiff(gitRoot: string, repoPath: string, isStaged: boolean): Promise<string> {
-  return (await runGit(gitRoot, [...DIFF, ...isStaged ? ['--cached'] : [], '--', repoPath], { encoding: 'latin1' })).stdout
+export async function readDiff(gitRoot: string, names: string[], isStaged: boolean): Promise<string> {
+  return (await runGit(gitRoot, [...DIFF, ...isStaged ? ['--cached'] : [], '--', ...names], { encoding: 'latin1' })).stdout
 }
 
 /** A version byte by byte. One that does not exist is empty. */
@@ -83,7 +94,7 @@ export async function getFileDiff(workspacePath: string, givenPath: string, isRe
 
   const { gitRoot } = folder
   const repoPath = checkRepoPath(givenPath, folder)
-  const mark = await readMark(gitRoot, repoPath)
+  const mark = readMark(gitRoot, repoPath)
   const [[entry], largestSize] = await Promise.all([listChanges(gitRoot, repoPath), findLargestSize(gitRoot, repoPath)])
   const answer = { isGitRepository: true, workspacePath, gitRoot, repoPath, path: pathInWorkspace(repoPath, folder) }
   if (!entry)
@@ -97,9 +108,10 @@ export async function getFileDiff(workspacePath: string, givenPath: string, isRe
       return { omitted: 'large' }
     // Git's own diff of a conflict has three sides. This one shows what the merge has made of the branch's version.
     const oldVersion = isStaged ? 'HEAD' : isConflicted ? ':2' : ':0'
+    const names = await findNames(gitRoot, repoPath, isStaged)
     const [diff, oldBytes, newBytes] = await Promise.all([
-      isConflicted || isUntracked ? '' : readDiff(gitRoot, repoPath, isStaged),
-      isUntracked ? '' : readVersion(gitRoot, oldVersion, repoPath),
+      isConflicted || isUntracked ? '' : readDiff(gitRoot, names, isStaged),
+      isUntracked ? '' : readVersion(gitRoot, oldVersion, names[0]!),
       readNewVersion(gitRoot, repoPath, isStaged),
     ])
     const isBinary = diff ? /^Binary files /m.test(diff) : newBytes.includes('\0')
@@ -110,11 +122,11 @@ export async function getFileDiff(workspacePath: string, givenPath: string, isRe
     // Git may store a file without its carriage returns. Its own diffs allow for that, but are not used for a conflict.
     if (isConflicted && !oldText.includes('\r\n'))
       return { oldText, newText: newText.replaceAll('\r\n', '\n') }
-    // A repository inside this one changes only its commit, which has no text.
-    return diff && !oldText && !newText ? { diff: letters.readDiff(diff) } : { ...(diff && { diff: letters.readDiff(diff) }), oldText, newText }
+    // A file that was only moved has no changed lines, and a repository inside this one only another commit.
+    return diff && oldText === newText ? { diff: letters.readDiff(diff) } : { ...(diff && { diff: letters.readDiff(diff) }), oldText, newText }
   }
   const [staged, unstaged] = await Promise.all([hasStagedChanges && !isConflicted ? readSide(true) : {}, hasUnstagedChanges ? readSide(false) : {}])
-  if (!isRepeated && mark !== await readMark(gitRoot, repoPath))
+  if (!isRepeated && mark !== readMark(gitRoot, repoPath))
     return getFileDiff(workspacePath, givenPath, true)
   return { ...answer, status: describe(staged, unstaged), staged, unstaged, mark }
 }

@@ -4,17 +4,28 @@ import type { LineChoice } from './partialPatch.ts'
 import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolveHeadSha } from './branches.ts'
-import { readDiff, readShownDiff } from './fileDiff.ts'
+import { findNames, readDiff, readShownDiff } from './fileDiff.ts'
 import { checkRepoPath, openGitFolder, placeOnDisk } from './gitFolder.ts'
 import { buildPatch, chooseLines } from './partialPatch.ts'
-import { FILES_FROM_INPUT, runGit } from './runGit.ts'
+import { createGitError, FILES_FROM_INPUT, runGit } from './runGit.ts'
 import { refuseUnfinishedWork } from './unfinishedWork.ts'
 import { changedSince, listChanges, refuseUnseen } from './workspaceStatus.ts'
 
 type WholeFile = (folder: GitFolder, repoPaths: string[]) => Promise<void>
 
+/** Git stores of a repository inside this one only which commit it is at: whoever clones would find an empty folder. It lists such a folder with "/" at its end. */
+export function refuseRepositories(repoPaths: string[]): void {
+  const repository = repoPaths.find(path => path.endsWith('/'))
+  if (repository)
+    throw new Error(`${repository} is a repository of its own. A commit here would have none of its files: tick the others alone, or add it to .gitignore.`)
+}
+
 const stageFiles: WholeFile = async ({ gitRoot }, repoPaths) => {
-  await runGit(gitRoot, ['add', ...FILES_FROM_INPUT], { input: repoPaths.join('\0') })
+  refuseRepositories(repoPaths)
+  const staged = await runGit(gitRoot, ['add', ...FILES_FROM_INPUT], { input: repoPaths.join('\0'), accepts: [1] })
+  // Files that git knows in an ignored folder are staged, and git complains all the same.
+  if (staged.exitCode === 1 && !staged.stderr.includes('ignored by one of your .gitignore files'))
+    throw createGitError('failed to stage files', staged)
 }
 
 const unstageFiles: WholeFile = async ({ gitRoot }, repoPaths) => {
@@ -114,7 +125,7 @@ export async function applyOperation(
   if (becomesKnown)
     await runGit(gitRoot, ['add', '--intent-to-add', '--', repoPath])
   try {
-    const diff = await readDiff(gitRoot, repoPath, isStaged)
+    const diff = await readDiff(gitRoot, await findNames(gitRoot, repoPath, isStaged), isStaged)
     if (shownDiff !== undefined && shownDiff !== await readShownDiff(gitRoot, repoPath, isStaged, diff))
       throw changedSince(repoPath)
     const patch = buildPatch(diff, choice, takesBack)

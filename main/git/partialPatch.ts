@@ -159,7 +159,7 @@ function buildHeader(header: string[], takesBack: boolean, isWhole: boolean): st
   const names = [nameAfter('--- '), nameAfter('+++ ')]
   const mode = header.find(row => /^(?:new|deleted) file mode /.test(row))?.split(' ').at(-1)
   const [before, after] = takesBack ? names.toReversed() : names
-  const name = names.find(name => name !== ABSENT)!.replace(/^("?)[ab]\//, '$1a/')
+  const name = names.findLast(name => name !== ABSENT)!.replace(/^("?)[ab]\//, '$1a/')
   const [oldName, newName] = [name, name.replace(/^("?)a\//, '$1b/')]
   if (before === ABSENT)
     return [header[0]!, `new file mode ${mode}`, `--- ${ABSENT}`, `+++ ${newName}`]

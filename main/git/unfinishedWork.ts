@@ -16,9 +16,13 @@ export async function findUnfinishedWork(gitRoot: string): Promise<typeof MARKS[
   return MARKS.find(([name]) => existsSync(join(folder, name)))?.[1]
 }
 
+export function adviseToFinish(work: string, gitRoot: string) {
+  return `A ${work} is not finished in ${gitRoot}. Finish it with "git ${work} --continue", or abort it: that drops what was committed since.`
+}
+
 /** Otherwise git would forget an unfinished merge, and the next commit would leave out its other side. */
 export async function refuseUnfinishedWork(gitRoot: string): Promise<void> {
   const work = await findUnfinishedWork(gitRoot)
   if (work)
-    throw new Error(`A ${work} is not finished in ${gitRoot}. Finish or abort it first.`)
+    throw new Error(adviseToFinish(work, gitRoot))
 }

@@ -1,23 +1,33 @@
 import type { SeenFiles, WorkspaceGitFileEntry, WorkspaceGitStatus, WorkspaceGitStatusEntry } from '#shared/git/workspaceGit.ts'
 import type { GitFolder } from './gitFolder.ts'
-import { lstat } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
 import { findGitFolder, NO_REPOSITORY, placeOnDisk } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
 import { describeFile, isStaged, parseLineCounts, parseStatus } from './statusOutput.ts'
-import { findUnfinishedWork } from './unfinishedWork.ts'
+import { adviseToFinish, findUnfinishedWork } from './unfinishedWork.ts'
 
 const STATUS = ['status', '--porcelain=v1', '-z', '--find-renames']
 const COUNTS = ['diff', '--numstat', '-z', '--find-renames', '--no-ext-diff', '--no-textconv']
+
+/** Otherwise `git diff` locks the index to note which files were written anew without a change, and a command that an agent runs meanwhile fails. */
+export const LEAVES_INDEX = ['-c', 'diff.autoRefreshIndex=false']
+/** Working trees that were looked at since the start. All files of a copied project seem changed to git, until a first look has noted that they are not. */
+const knownTrees = new Set<string>()
 
 /** What is changed below a path, untracked files one by one. */
 export async function listChanges(gitRoot: string, pathspec = '.'): Promise<WorkspaceGitStatusEntry[]> {
   return parseStatus((await runGit(gitRoot, [...STATUS, '--untracked-files=all', '--', pathspec])).stdout).entries
 }
 
-/** Differs as soon as somebody has written the file anew. */
-export async function readMark(gitRoot: string, repoPath: string): Promise<string> {
-  const info = await lstat(placeOnDisk(gitRoot, repoPath)).catch(() => undefined)
-  return info ? `${info.mtimeMs}:${info.size}` : 'missing'
+/** Differs as soon as somebody has written the file anew. It does not wait: git has just read the folder, so its disk answers, and there may be thousands of files. */
+export function readMark(gitRoot: string, repoPath: string): string {
+  try {
+    const { mtimeMs, size } = lstatSync(placeOnDisk(gitRoot, repoPath))
+    return `${mtimeMs}:${size}`
+  }
+  catch {
+    return 'missing'
+  }
 }
 
 export const changedSince = (repoPath: string) => new Error(`${repoPath} has changed since it was shown`)
@@ -25,7 +35,7 @@ export const changedSince = (repoPath: string) => new Error(`${repoPath} has cha
 /** Throws when somebody else has changed a file below the path, or added one, since the user saw them. */
 export async function refuseUnseen(gitRoot: string, pathspec: string, seen: SeenFiles | undefined): Promise<void> {
   for (const { repoPath } of seen ? await listChanges(gitRoot, pathspec) : []) {
-    if (seen![repoPath] !== await readMark(gitRoot, repoPath))
+    if (seen![repoPath] !== readMark(gitRoot, repoPath))
       throw changedSince(repoPath)
   }
 }
@@ -40,10 +50,12 @@ export async function refuseUnseenStaged(gitRoot: string, pathspec: string, seen
 /** The branch and the changes below a path, with the lines that each file gained and lost. */
 async function readChanges(folder: GitFolder, pathspec: string) {
   const run = async (...args: string[]) => (await runGit(folder.gitRoot, [...args, '--', pathspec])).stdout
+  const counts = knownTrees.has(folder.gitRoot) ? [...LEAVES_INDEX, ...COUNTS] : COUNTS
+  knownTrees.add(folder.gitRoot)
   const [status, staged, unstaged] = await Promise.all([
     run(...STATUS, '--branch', '--untracked-files=all'),
-    run(...COUNTS, '--cached'),
-    run(...COUNTS),
+    run(...counts, '--cached'),
+    run(...counts),
   ])
   const { entries, ...branchLine } = parseStatus(status)
   const [stagedCounts, unstagedCounts] = [parseLineCounts(staged), parseLineCounts(unstaged)]
@@ -82,9 +94,11 @@ export async function getWorkspaceStatus(workspacePath: string): Promise<Workspa
     hasConflicts: files.some(({ isConflicted }) => isConflicted),
     isMerging: unfinished === 'merge',
     files: files.sort((a, b) => byPath.compare(a.path, b.path)),
-    seen: Object.fromEntries(await Promise.all(files.map(async ({ repoPath }) => [repoPath, await readMark(folder.gitRoot, repoPath)]))),
+    seen: Object.fromEntries(files.map(({ repoPath }) => [repoPath, readMark(folder.gitRoot, repoPath)])),
     totals: sumUp(files),
     refreshedAt: Date.now(),
+    // What is committed meanwhile belongs to no branch, and the list of files may be empty.
+    ...unfinished === 'rebase' && { message: adviseToFinish(unfinished, folder.gitRoot) },
   }
 }
 

@@ -73,6 +73,12 @@ describe('the status', () => {
     expect((await ask('workspaceGit:commit', { workspacePath: repository.path, message: 'x', stageAll: true })).message).toMatch(/^There are conflicts/)
     expect(repository.git('show', 'HEAD:file.txt')).toBe('main\n')
 
+    repository.git('merge', '--abort')
+    expect(() => repository.git('rebase', 'side')).toThrow()
+    repository.commit({ 'file.txt': 'both\n' })
+    const { data } = await ask('workspaceGit:getStatus', { workspacePath: repository.path })
+    expect(data).toMatchObject({ files: [], message: expect.stringContaining('Finish it with "git rebase --continue"') })
+
     expect(await statusOf(createTestRepository({}))).toMatchObject({ isGitRepository: true, branch: 'main', files: [] })
 
     expect((await ask('workspaceGit:getStatus', { workspacePath: join(repository.path, '.git') })).message).toMatch(/is not in the working tree/)
@@ -263,6 +269,14 @@ describe('whole files', () => {
     expect((await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath: 'inner' })).data!.unstaged).toEqual({ diff: expect.stringContaining('+Subproject commit') })
   })
 
+  it('are staged in an ignored folder if git knows them', async () => {
+    const repository = createTestRepository({ 'dist/app.js': 'one\n' })
+    repository.commit({ '.gitignore': 'dist/\n' })
+    repository.put('dist/app.js', 'two\n')
+    expect(await operate(repository, { repoPath: 'dist/app.js', kind: 'stageFile' })).toEqual(OK)
+    expect(staged(repository, 'dist/app.js')).toBe('two\n')
+  })
+
   it('are staged and unstaged together, also before the first commit', async () => {
     const repository = createTestRepository({})
     const repoPaths = ['a*', 'ab', '-c', 'd\ne']
@@ -295,6 +309,41 @@ describe('whole files', () => {
     for (const folder of ['app', 'only'])
       expect(await ask('workspaceGit:revertAll', { workspacePath: join(repository.path, folder) })).toEqual(OK)
     expect(repository.git('status', '--porcelain', '--ignored')).toBe(' M other.txt\n!! app/ignored\n')
+  })
+})
+
+describe('a renamed file', () => {
+  it('shows only its changed lines, which can be unstaged one by one', async () => {
+    const repository = createTestRepository({ 'old.txt': lines(40).join('') })
+    repository.git('mv', 'old.txt', 'new.txt')
+    repository.put('new.txt', lines(40).join('').replace('line 3\n', 'three\n').replace('line 30\n', 'thirty\n'))
+    repository.git('add', '--all')
+    const readDiff = async () => (await ask('workspaceGit:getFileDiff', { workspacePath: repository.path, repoPath: 'new.txt' })).data!
+    const { status, staged: { diff, oldText } } = await readDiff()
+    expect(status!.staged).toEqual({ additions: 2, deletions: 2 })
+    expect(oldText).toBe(lines(40).join(''))
+    expect(await operate(repository, { repoPath: 'new.txt', kind: 'unstageHunk', hunkIndex: 0, shownDiff: diff })).toEqual(OK)
+    expect(staged(repository, 'new.txt')).toBe(lines(40).join('').replace('line 30\n', 'thirty\n'))
+    expect((await readDiff()).unstaged.diff).toContain('-line 3\n+three\n')
+  })
+})
+
+describe('a repository inside another one', () => {
+  it('is never committed as an empty folder', async () => {
+    const repository = createTestRepository()
+    repository.git('init', '--quiet', 'app')
+    repository.put('app/work.txt', 'precious')
+    repository.git('-C', 'app', 'add', '--all')
+    repository.git('-C', 'app', 'commit', '--quiet', '--message', 'Begin')
+    repository.put('file.txt', 'two\n')
+    const workspacePath = repository.path
+    const { seen } = await statusOf(repository)
+    const refusal = { status: 500, message: expect.stringMatching(/^app\/ is a repository of its own/) }
+    expect(await ask('workspaceGit:commit', { workspacePath, message: 'x', stageAll: true, seen })).toMatchObject(refusal)
+    expect(await operate(repository, { repoPath: 'app/', kind: 'stageFile' })).toMatchObject(refusal)
+    expect(await operate(repository, { repoPath: 'file.txt', kind: 'stageFile' })).toEqual(OK)
+    expect(await ask('workspaceGit:commit', { workspacePath, message: 'x', seen })).toEqual(OK)
+    expect(repository.git('status', '--porcelain')).toBe('?? app/\n')
   })
 })
 
@@ -350,6 +399,19 @@ describe('commits', () => {
     expect(remote.git('rev-parse', 'main')).toBe(repository.git('rev-parse', 'main'))
     repository.git('switch', '--quiet', '--detach')
     expect((await push()).message).toBe('Cannot push from a detached HEAD state')
+  })
+
+  it('go where the user has told git to push new branches', async () => {
+    const repository = createTestRepository()
+    const [project, fork] = ['project', 'fork'].map((name) => {
+      const remote = createTestFolder(name)
+      remote.git('init', '--quiet', '--bare')
+      repository.git('remote', 'add', name, remote.path)
+      return remote
+    })
+    repository.git('config', 'remote.pushDefault', 'fork')
+    expect((await ask('workspaceGit:push', { workspacePath: repository.path, setUpstream: true })).data).toMatchObject({ remote: 'fork', branch: 'main' })
+    expect([project!, fork!].map(remote => remote.git('branch').trim())).toEqual(['', 'main'])
   })
 
   it('wait for no password', async () => {

@@ -22,7 +22,7 @@ export function useChangeQuestions(changes: FolderChanges) {
       const seen = changes.seen.value
       ask(
         'revertFileTitle',
-        t(file.isUntracked ? 'agentMode.git.deleteMessage' : 'agentMode.git.revertMessage', { path: file.path }),
+        t(['untracked', 'added'].includes(file.kind) ? 'agentMode.git.deleteMessage' : 'agentMode.git.revertMessage', { path: file.path }),
         () => changes.revertFile(file, seen),
       )
     },

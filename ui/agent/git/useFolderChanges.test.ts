@@ -36,3 +36,22 @@ it('has seen of a file what is on the screen, also while its selected lines keep
   await changes.refresh()
   expect(changes.diff.value?.repoPath).toBe('a.txt')
 })
+
+it('commits no file that somebody else has staged meanwhile', async () => {
+  const files = [
+    { repoPath: 'a.txt', hasStagedChanges: true },
+    { repoPath: 'b.txt', hasUnstagedChanges: true },
+    { repoPath: 'c.txt', hasUnstagedChanges: true },
+  ]
+  const sendAndReceive = vi.fn(async (channel: string, _request: { seen?: object }) => ({
+    status: 200,
+    data: channel === 'workspaceGit:getStatus' ? { isGitRepository: true, files, seen: { 'a.txt': '1', 'b.txt': '1', 'c.txt': '1' } } : {},
+  }))
+  vi.stubGlobal('desktopApi', { sendAndReceive })
+  const changes = effectScope(true).run(() => useFolderChanges(() => '/work'))!
+  await changes.refresh()
+  // The user ticks a file and commits at once.
+  void changes.stageFile(changes.files.value[1]!)
+  await changes.commit('Change', false)
+  expect(sendAndReceive.mock.calls.find(([channel]) => channel === 'workspaceGit:commit')![1].seen).toEqual({ 'a.txt': '1', 'b.txt': '1' })
+})

@@ -31,8 +31,10 @@ export function useFolderChanges(folder: () => string) {
   /** Lines are selected or commented on: their file stays as it is shown. */
   const isHeld = ref(false)
   const files = computed(() => status.value?.files ?? [])
-  /** The files that are staged and unstaged all at once. A conflict is staged by itself once it is solved. */
-  const plainFiles = computed(() => files.value.filter(file => !file.isConflicted))
+  /** The files that are staged and unstaged all at once. A conflict is staged by itself once it is solved, a repository inside this one ("app/") never. */
+  const plainFiles = computed(() => files.value.filter(file => !file.isConflicted && !file.repoPath.endsWith('/')))
+  /** The list may not show them as staged yet when the user commits. */
+  const stagingPaths = new Set<string>()
   let lastDiff = 0
 
   async function readDiff(): Promise<void> {
@@ -96,17 +98,21 @@ export function useFolderChanges(folder: () => string) {
   watch(isHeld, isHeld => isHeld || void refresh())
 
   /** Tells when git has failed, and shows what has changed in any case. */
-  async function run(failure: string, work: Promise<Result<unknown>>): Promise<void> {
+  async function run(failure: string, work: Promise<Result<unknown>>, repoPaths: string[] = []): Promise<void> {
+    repoPaths.forEach(path => stagingPaths.add(path))
     const done = await work
     if (done.isErr)
       useAppToast().add({ severity: 'error', summary: t(`agentMode.git.${failure}`), detail: done.error.message, life: 8000 })
     await refresh()
+    repoPaths.forEach(path => stagingPaths.delete(path))
   }
 
   const operate = (operation: Omit<WorkspaceGitOperation, 'workspacePath'>) =>
-    run('operationFailed', requestWorkspaceGit('workspaceGit:applyOperation', { workspacePath: folder(), ...operation }))
-  const move = (channel: 'workspaceGit:batchStage' | 'workspaceGit:batchUnstage', failure: string, moved: WorkspaceGitFileEntry[]) =>
-    run(failure, requestWorkspaceGit(channel, { workspacePath: folder(), repoPaths: moved.map(file => file.repoPath) }))
+    run('operationFailed', requestWorkspaceGit('workspaceGit:applyOperation', { workspacePath: folder(), ...operation }), [operation.repoPath])
+  const move = (channel: 'workspaceGit:batchStage' | 'workspaceGit:batchUnstage', failure: string, moved: WorkspaceGitFileEntry[]) => {
+    const repoPaths = moved.map(file => file.repoPath)
+    return run(failure, requestWorkspaceGit(channel, { workspacePath: folder(), repoPaths }), repoPaths)
+  }
 
   let isClosed = false
   onScopeDispose(() => isClosed = true)
@@ -128,11 +134,23 @@ export function useFolderChanges(folder: () => string) {
     return done.isOk ? done.value : undefined
   }
 
+  /** The files that the user has staged. A commit with others would hold what an agent or a terminal has staged unseen. */
+  function stagedFiles(): SeenFiles {
+    const staged = new Set(files.value.filter(file => file.hasStagedChanges).map(file => file.repoPath))
+    return Object.fromEntries(Object.entries(seen.value).filter(([path]) => staged.has(path) || stagingPaths.has(path)))
+  }
+
   /** Answers whether it is done. */
   async function commit(message: string, stageAll: boolean): Promise<boolean> {
     const done = await takeStep(
       'commit',
-      () => requestWorkspaceGit('workspaceGit:commit', { workspacePath: folder(), message, stageAll, seen: seen.value, branch: status.value?.branch }),
+      () => requestWorkspaceGit('workspaceGit:commit', {
+        workspacePath: folder(),
+        message,
+        stageAll,
+        seen: stageAll ? seen.value : stagedFiles(),
+        branch: status.value?.branch,
+      }),
     )
     if (done?.success)
       useAppToast().add({ severity: 'success', summary: t('agentMode.git.committed'), detail: t('agentMode.git.committedDetail'), life: 2500 })
