@@ -32,6 +32,7 @@ it('reads the head of a skill file', () => {
 it.each([
   ['begins in the next line', ['description:', '  Use this when: tests', '  are wanted']],
   ['goes on in the next line', ['description: "Use this when: tests', '  are wanted"']],
+  ['has empty lines', ['description: \'Use this when: tests', '', '  are wanted', '', '  \'']],
   ['a program has cut', ['description: "Use this wh\\', '  en: tests\\', '  \\ are wanted"']],
 ])('reads a description that %s', (_, lines) => {
   expect(parseSkillFrontmatter(file('name: a', ...lines, 'license: MIT'))).toEqual({ name: 'a', description: 'Use this when: tests are wanted', license: 'MIT' })

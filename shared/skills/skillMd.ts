@@ -30,12 +30,15 @@ function unquote(text: string): string {
 /** A text in double quotes whose line a program has cut with a backslash, perhaps in the middle of a word. */
 const CUT = /^ ?"(?:.*[^\\])?(?:\\\\)*\\$/
 
-/** Takes a text, which may go on in indented lines, and may begin there. */
+/** Takes a text, which may go on in indented lines, and may begin there. Empty lines may stand between them. */
 function takeText(start: string, lines: string[]): string {
   let text = start
-  while (/^\s+\S/.test(lines[0] ?? ''))
-    text = (CUT.test(text) ? text.slice(0, -1) : `${text} `) + lines.shift()!.trim()
-  return unquote(text.trim())
+  while (/^\s+\S/.test(lines.find(line => line.trim()) ?? '')) {
+    const line = lines.shift()!.trim()
+    if (line)
+      text = (CUT.test(text) ? text.slice(0, -1) : `${text} `) + line
+  }
+  return unquote(text.trim()).trim()
 }
 
 function readPair(line: string): [key: string, value: string] | undefined {
@@ -97,7 +100,7 @@ function readEntries(head: string): Entry[] {
 
 /** The head, and the rest from the line that ends it; nothing for a file without a head. */
 function splitSkillFile(file: string): { head: string, rest: string } | undefined {
-  const [, head, rest] = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n(---[\s\S]*)/.exec(file) ?? []
+  const [, head, rest] = /^\uFEFF?---[^\S\n]*\n([\s\S]*?)\r?\n(---[\s\S]*)/.exec(file) ?? []
   return head ? { head, rest: rest! } : undefined
 }
 

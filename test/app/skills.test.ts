@@ -81,6 +81,12 @@ it('writes a skill and imports others, and coding agents find what is enabled', 
   await page.getByText('2 skills imported, 1 failed', { exact: true }).first().waitFor()
   await page.getByText('openapi.yaml -> HTTP 404').first().waitFor()
   expect(await page.getByRole('checkbox', { name: 'api-docs' }).isChecked()).toBe(true)
+  // Installing a skill again would replace the user's changes.
+  appendFileSync(join(skills, 'release-notes/SKILL.md'), 'Mine')
+  await page.getByRole('checkbox', { name: 'release-notes' }).click()
+  await page.getByRole('button', { name: 'Install', exact: true }).click()
+  await page.getByRole('dialog', { name: 'Overwrite changes?' }).getByRole('button', { name: 'Cancel' }).click()
+  expect(readFileSync(join(skills, 'release-notes/SKILL.md'), 'utf8')).toContain('Mine')
   await tree.getByRole('treeitem', { name: 'release-notes' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Disable' }).click()
   await expect.poll(() => existsSync(ofAgent('release-notes'))).toBe(false)

@@ -145,4 +145,5 @@ describe('ready-made prompts', () => {
 it('names a quick prompt after its first line', () => {
   expect(deriveTitle(`\n\n ${'word '.repeat(10)}\nmore`)).toBe('word '.repeat(8))
   expect(deriveTitle('Short\nmore')).toBe('Short')
+  expect(deriveTitle('---\n name: a\n---')).toBe('name: a')
 })

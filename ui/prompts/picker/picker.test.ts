@@ -29,12 +29,13 @@ it('finds every word anywhere, titles first, and begins with what was used last'
   const prompts = [
     prompt('1', 'Commit', 'Write it for the git change'),
     prompt('2', 'Quick', 'Change', { isBookmarked: true }),
-    prompt('3', 'Old', 'change', { lastUsedAt: '2026-01-01 00:00:00' }),
+    prompt('3', 'Old commit', 'change', { lastUsedAt: '2026-01-01 00:00:00' }),
     prompt('4', 'Git change', '', { lastUsedAt: '2026-02-01 00:00:00' }),
   ]
   const found = (query: string) => usePromptSearch(prompts, query).value.map(({ id }) => id)
   expect(found(' ')).toEqual(['4', '3', '2', '1'])
   expect(found('CHANGE git')).toEqual(['4', '1'])
+  expect(found('commit ')).toEqual(['1', '3'])
   expect(found('chang*')).toEqual(['4', '3', '2', '1'])
   expect(found('nothing')).toEqual([])
 })

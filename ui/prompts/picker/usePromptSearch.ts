@@ -9,20 +9,24 @@ function byUse(a: PromptsLibraryPromptRow, b: PromptsLibraryPromptRow): number {
   return used === other ? Number(b.isBookmarked) - Number(a.isBookmarked) : used < other ? 1 : -1
 }
 
-/** Prompts that hold every word of the query, those that hold them in their titles first. */
+/** Prompts that hold every word of the query: first the one that is called so, then those that hold them in their titles. */
 export function usePromptSearch(prompts: MaybeRefOrGetter<Iterable<PromptsLibraryPromptRow>>, query: MaybeRefOrGetter<string>) {
   const sorted = computed(() => [...toValue(prompts)].sort(byUse))
 
   return computed<PromptsLibraryPromptRow[]>(() => {
     const typed = toValue(query).replace(/\*+$/, '')
+    const name = typed.trim().toLowerCase()
+    const called: PromptsLibraryPromptRow[] = []
     const inTitle: PromptsLibraryPromptRow[] = []
     const inText: PromptsLibraryPromptRow[] = []
     for (const prompt of sorted.value) {
-      if (holdsWords(prompt.title, typed))
+      if (name && prompt.title.trim().toLowerCase() === name)
+        called.push(prompt)
+      else if (holdsWords(prompt.title, typed))
         inTitle.push(prompt)
       else if (holdsWords(`${prompt.title} ${prompt.text}`, typed))
         inText.push(prompt)
     }
-    return [...inTitle, ...inText]
+    return [...called, ...inTitle, ...inText]
   })
 }

@@ -44,6 +44,8 @@ it('puts no reference to the user\'s variables together that nobody has written 
 it.each([
   ['<p style={{ color: \'red\', margin: 0 }}>{{ ok ? \'yes\' : \'no\' }}', '<p style={{ color: \'red\', margin: 0 }}>{{ ok ? \'yes\' : \'no\' }}'],
   ['{{ price | currency: "EUR" }} <b x={{"a-b":1}} y={{k:\'v\'}}>{{isOn ? a : b}}', '{{ price | currency: "EUR" }} <b x={{"a-b":1}} y={{k:\'v\'}}>{{isOn ? a : b}}'],
+  ['{{.Names}} {{json .State}} {{range .items}}{{.name}}{{"\\n"}}{{end}}', '{{.Names}} {{json .State}} {{range .items}}{{.name}}{{"\\n"}}{{end}}'],
+  ['{{ hashFiles(\'a.lock\') }} {{c1::Warsaw}}', '{{ hashFiles(\'a.lock\') }} {{c1::Warsaw}}'],
   ['lang={{language:en}}, {{For whom?:beginners}}, {{Who\'s there: you}}, {{choice:select:a|b:b}}', 'lang=en, beginners, you, b'],
 ])('leaves program code as it was written: %s', (text, expected) => {
   expect(substitutePromptVariables(text, {})).toBe(expected)

@@ -82,12 +82,25 @@ export function nameByQuestion(inner: string): string {
   return question ? `${toVariableName(question)}:${inner.trim()}` : inner
 }
 
+/** How the commands of docker, kubectl and Helm write: {{.Names}}, {{if eq .a "b"}}, {{"\n"}}. A question may begin with ".NET version". */
+const COMMAND_CODE = /^-?\s*\(*(?:(?:(?:else if|if|range|with|not|and|or|eq|ne|len|index|json|join|printf|include|template|toYaml|default|quote)\s+\(*)+(?:[."]|\$[a-z])|(?:\$(?:[a-z]\w*)?)?\.(?!\.|\w+ \p{L})|"(?:\\|\P{L}*"))/u
+/** "from {{start}} to {{end}}" is a person's own, unless such a block begins in the same text. */
+const BLOCK_BEGINS = /^-?\s*(?:if|range|with)\s/
+const INSIDE_BLOCK = /^-?\s*(?:(?:else|end)\s*-?$|\$[a-z])/
+/** Calls and lookups: {{ hashFiles('a.lock') }}, {{ env["HOME"] }}. "{{name(s)}}" is a question. */
+const CALL = /[\w$][([]['"`)]/
+/** Programs for flashcards hide a word so: {{c1::Warsaw}}. */
+const FLASHCARD = /^c\d+::/
+
 /** Program code has such braces too, as in style={{ color: 'red' }} or {{ ok ? 'yes' : 'no' }}. A question may have an apostrophe and end with "?". */
-function isCode(inner: string, isAssigned: boolean): boolean {
+function isCode(inner: string, before: string): boolean {
+  const isOfGitHub = before.endsWith('$') && /^\s+\w+[.(]/.test(inner)
+  if (isOfGitHub || [COMMAND_CODE, CALL, FLASHCARD].some(form => form.test(inner)))
+    return true
   const [name = '', ...rest] = inner.split(':')
   if (rest.length === 0)
     return false
-  return /["`|]|\?.*\S|(?<!\p{L})'|'(?!\p{L})/su.test(name) || (isAssigned && /^[\s'"`]/.test(rest[0]!))
+  return /["`|]|\?.*\S|(?<!\p{L})'|'(?!\p{L})/su.test(name) || (before.endsWith('=') && /^[\s'"`]/.test(rest[0]!))
 }
 
 /** A piece of a text: as it is, or a placeholder with its variable. */
@@ -111,10 +124,14 @@ export function splitAtPlaceholders(text: string): PromptPiece[] {
     const place = known.includes(asked) ? known.indexOf(asked) : known.push(asked) - 1
     return place === 0 ? variable : { ...variable, name: `${variable.name}_${place + 1}` }
   }
-  return text.split(placeholder).map((piece, index, pieces) => {
+  // Texts and what stands between braces take turns.
+  const pieces = text.split(placeholder)
+  const hasBlocks = pieces.some((piece, index) => index % 2 === 1 && BLOCK_BEGINS.test(piece) && COMMAND_CODE.test(piece))
+  return pieces.map((piece, index) => {
     if (index % 2 === 0)
       return { text: piece }
-    return { text: `{{${piece}}}`, variable: isCode(piece, pieces[index - 1]!.endsWith('=')) ? undefined : named(parsePromptVariable(piece)) }
+    const isLeft = isCode(piece, pieces[index - 1]!) || (hasBlocks && INSIDE_BLOCK.test(piece))
+    return { text: `{{${piece}}}`, variable: isLeft ? undefined : named(parsePromptVariable(piece)) }
   })
 }
 

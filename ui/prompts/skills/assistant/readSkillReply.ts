@@ -5,7 +5,7 @@ import { toSkillName } from '../page/skillForm.ts'
 
 function readSkillAt(reply: string, start: number): SkillDraft | undefined {
   const [, fence] = /(`{3,})[^\n`]*\n$/.exec(reply.slice(0, start)) ?? []
-  const file = reply.slice(start).replace(/^---[ \t]+/, '---')
+  const file = reply.slice(start)
   // A fence around the whole ends with its last line of that kind; those inside belong to the instructions.
   const end = fence ? file.lastIndexOf(`\n${fence}`) : -1
   const text = end < 0 ? file : file.slice(0, end)

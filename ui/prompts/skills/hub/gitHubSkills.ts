@@ -5,7 +5,7 @@ import { addressOf } from '#shared/addresses.ts'
 import { buildRawGitHubUrl, buildRepoSkillId } from '#shared/skills/repoSkills.ts'
 import { parseSkillFrontmatter } from '#shared/skills/skillMd.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatDate, formatSentences } from '#ui/core/i18n/languageFormats.ts'
+import { formatDate, formatNotes, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 
@@ -26,6 +26,7 @@ export interface RepoSkillEntry extends RepoSkillRequest {
   description: string
 }
 
+/** With an error, skills may be missing or all of them. */
 export interface DiscoveredRepo { repoId: string, skills: RepoSkillEntry[], error?: string }
 
 const SKILL_FILE = 'SKILL.md'
@@ -78,7 +79,7 @@ async function askApi<T>(path: string, schema: z.ZodType<T>): Promise<T> {
 }
 
 const repository = z.object({ default_branch: z.string().optional() })
-const tree = z.object({ tree: z.object({ path: z.string(), type: z.string() }).array() })
+const tree = z.object({ tree: z.object({ path: z.string(), type: z.string(), sha: z.string().optional() }).array() })
 
 /** The text of its "SKILL.md" as it is in the repository. */
 export async function fetchRepoSkillMd(
@@ -90,18 +91,25 @@ export async function fetchRepoSkillMd(
   return response.text().catch(failAsNetworkError)
 }
 
+/** The folders of skills. Some collections hold each skill once more for every bundle: the `sha` of a folder stands for all that is in it. */
+function findSkillFolders(entries: z.infer<typeof tree>['tree']): string[] {
+  const shaOf = new Map(entries.map(({ path, sha }) => [`${path}/`, sha]))
+  const all = entries
+    .filter(({ path, type }) => type === 'blob' && (path === SKILL_FILE || path.endsWith(`/${SKILL_FILE}`)))
+    .map(({ path }) => path.slice(0, -SKILL_FILE.length))
+  return Array.from(Map.groupBy(all, folder => `${folder.split('/').at(-2)}/${shaOf.get(folder) ?? folder}`).values(), ([first]) => first!)
+}
+
 /** Every valid skill of a public repository. Never throws: a repository that fails says why. */
 export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: repoName }: Pick<SkillRepo, 'id' | 'owner' | 'repo'>): Promise<DiscoveredRepo> {
   try {
     const address = `${encodeURIComponent(repoOwner)}/${encodeURIComponent(repoName)}`
     const defaultBranch = (await askApi(address, repository)).default_branch || 'main'
-    const paths = (await askApi(`${address}/git/trees/${encodeURIComponent(defaultBranch)}?recursive=1`, tree)).tree.flatMap(({ path, type }) =>
-      type === 'blob' ? [path] : [],
-    )
-    const folders = paths.filter(path => path === SKILL_FILE || path.endsWith(`/${SKILL_FILE}`)).map(path => path.slice(0, -SKILL_FILE.length))
+    const entries = (await askApi(`${address}/git/trees/${encodeURIComponent(defaultBranch)}?recursive=1`, tree)).tree
+    const paths = entries.filter(({ type }) => type === 'blob').map(({ path }) => path)
     const limit = pLimit(FILES_AT_ONCE)
     const failures: Error[] = []
-    const skills = await Promise.all(folders.map(folder => limit(async () => {
+    const skills = await Promise.all(findSkillFolders(entries).map(folder => limit(async () => {
       const repoPath = folder.slice(0, -1)
       const source = { repoOwner, repoName, defaultBranch, repoPath }
       const meta = parseSkillFrontmatter(await fetchRepoSkillMd(source).catch((error) => {
@@ -118,11 +126,11 @@ export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: r
         files: paths.filter(path => path.startsWith(folder)).map(path => path.slice(folder.length)),
       }
     })))
-    const found = skills.filter(skill => skill !== null)
-    // When no file could be read, the repository is out of reach, not empty.
-    if (!found.length && failures[0])
-      throw failures[0]
-    return { repoId, skills: found }
+    return {
+      repoId,
+      skills: skills.filter(skill => skill !== null),
+      error: failures[0] && formatNotes([t('skills.hub.failed', { count: failures.length }), failures[0].message]),
+    }
   }
   catch (error) {
     return { repoId, skills: [], error: (error as Error).message }

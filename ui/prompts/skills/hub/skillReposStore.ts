@@ -14,7 +14,7 @@ import { discoverRepoSkills, parseGitHubRepoInput } from './gitHubSkills.ts'
 interface RepoCache {
   skills: Record<string, RepoSkillEntry[]>
   errors: Record<string, string>
-  /** When each repository was last read without an error. */
+  /** When each repository was last read. */
   checkedAt?: Record<string, number>
 }
 
@@ -89,10 +89,11 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
     })
   }
 
-  /** A repository that could not be read keeps the skills last found in it. */
+  /** A repository that could not be read, or of which some files are missing, keeps the skills last found in it if these are more. */
   async function take(results: DiscoveredRepo[]): Promise<void> {
-    const good = results.filter(({ error }) => !error)
-    good.forEach(({ repoId }) => checkedAt.set(repoId, Date.now()))
+    // Asking anew at each look for all files of a large collection would make GitHub refuse everything.
+    results.filter(({ error, skills }) => !error || skills.length > 0).forEach(({ repoId }) => checkedAt.set(repoId, Date.now()))
+    const good = results.filter(({ repoId, error, skills }) => !error || skills.length >= (repoSkills.value[repoId]?.length ?? 0))
     const skills = { ...repoSkills.value, ...Object.fromEntries(good.map(({ repoId, skills }) => [repoId, skills])) }
     const errors = { ...repoErrors.value, ...Object.fromEntries(results.map(({ repoId, error }) => [repoId, error])) }
     const known = skillRepos.value.map(({ id }) => id)
@@ -160,7 +161,7 @@ export const useSkillReposStore = defineStore('skillReposStore', () => {
       }
       assertNew()
       const found = await discoverRepoSkills(repo)
-      if (found.error || !found.skills.length)
+      if (!found.skills.length)
         throw new Error(found.error ?? t('skills.repos.empty'))
       assertNew()
       await changeRepos(repos => [...repos, repo])

@@ -2,6 +2,7 @@ import type { RepoSkillEntry } from './gitHubSkills.ts'
 import { computed, ref, shallowRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
+import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { usePromptStudioNotifications } from '../../notifications.ts'
 import { discoverRepoSkills, parseGitHubRepoInput } from './gitHubSkills.ts'
 import { showInstallCounts } from './installToast.ts'
@@ -11,6 +12,7 @@ import { toSkillRepo, useSkillReposStore } from './skillReposStore.ts'
 export function useRepoImport() {
   const repos = useSkillReposStore()
   const { showError, showSuccess } = usePromptStudioNotifications()
+  const { confirmAction } = useConfirmDialogs()
 
   const input = ref('')
   const folderId = ref(DEFAULT_SKILL_ORPHANAGE_FOLDER_ID)
@@ -57,10 +59,25 @@ export function useRepoImport() {
     (await repos.addSkillRepo(repoId.value!)).unwrap(repo => showSuccess(t('skills.import.kept', { repo })), ({ message }) => showError(message))
   }
 
+  /** The whole folder of an installed skill is replaced, with the user's own instructions and files in it. */
+  async function mayReplace(chosen: RepoSkillEntry[]): Promise<boolean> {
+    let isAllowed = !chosen.some(({ repoSkillId }) => repos.installedRepoSkillIds.has(repoSkillId))
+    if (!isAllowed) {
+      await confirmAction({
+        header: t('skills.changedElsewhere'),
+        message: t('skills.import.replaces'),
+        acceptLabel: t('skills.import.install'),
+        isAlwaysAsked: true,
+        onConfirm: () => (isAllowed = true),
+      })
+    }
+    return isAllowed
+  }
+
   /** Answers whether nothing is left to install. */
   async function install(): Promise<boolean> {
     const chosen = entries.value.filter(({ repoSkillId }) => selected.value.has(repoSkillId))
-    if (!chosen.length || repos.isBulkInstallingRepoSkills)
+    if (!chosen.length || repos.isBulkInstallingRepoSkills || !await mayReplace(chosen))
       return false
     failures.value = {}
     total.value = chosen.length

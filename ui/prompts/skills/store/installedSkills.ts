@@ -1,7 +1,7 @@
 import type { RepoSkillRequest, SkillInfo } from '#shared/channels/skills.ts'
 import type { SkillText } from '#shared/skills/skillMd.ts'
 import type { SkillPreference } from '#ui/data/skills/skillPreferences.ts'
-import { buildSkillMdContent } from '#shared/skills/skillMd.ts'
+import { buildSkillMdContent, changeSkillMdContent, renameSkill } from '#shared/skills/skillMd.ts'
 import { announceDeletion } from '#ui/core/deletions.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { Result } from '#ui/core/result.ts'
@@ -49,9 +49,15 @@ export interface NewSkill extends SkillText {
   copyOf?: string
 }
 
+/** A copy keeps all else that stands in the head of the original, such as that only the user may call it. */
+async function writeSkillMd(text: SkillText, copyOf: string | undefined): Promise<string> {
+  const original = copyOf && await askSkills('skills:readContent', { skillId: copyOf }).catch(() => undefined)
+  return original ? renameSkill(changeSkillMdContent(original, text), text.name) : buildSkillMdContent(text)
+}
+
 export function createCustomSkill({ folderId, isEnabled, copyOf, ...text }: NewSkill): Promise<Result<InstalledSkill>> {
   return Result.from(async () =>
-    welcome(await askSkills('skills:create', { name: text.name, content: buildSkillMdContent(text), copyOf }), { folderId, isEnabled }),
+    welcome(await askSkills('skills:create', { name: text.name, content: await writeSkillMd(text, copyOf), copyOf }), { folderId, isEnabled }),
   )
 }
 
