@@ -6,6 +6,7 @@ import { parseHTML } from 'linkedom'
 import rehypeParse from 'rehype-parse'
 import { unified } from 'unified'
 import { decodePage } from '#shared/web/decodePage.ts'
+import { markMatter, prepareForPackage, readText } from './pageMatter.ts'
 import { collectContentLinks, resolveDocumentThumbnailUrl, resolveSocialMetadata } from './pageMetadata.ts'
 import { kindOfPage, nameInAddress } from './pageText.ts'
 
@@ -18,7 +19,12 @@ export interface LoadedPage {
 
 export interface ExtractionWishes { contentFormat: 'markdown' | 'html', options: DefuddleFetchOptions }
 
-export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & { description?: string, author?: string }
+export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & {
+  description?: string
+  author?: string
+  /** Where the page leads on by itself, as browsers do. */
+  leadsTo?: string
+}
 
 /** More than the form of a login holds, or a note that the page needs scripts. */
 const MANY_LETTERS = 300
@@ -33,17 +39,18 @@ function findLogin(field: Element): Element | null {
   return box?.matches('body') ? null : box
 }
 
-/** Takes the login out of the page and answers whether there was one. Many pages also have one in their head or in a window of its own. */
-function takeOutLogin(document: Document): boolean {
+/** Takes the login out of the page and answers the part where it stood. Many pages also have one in their head or in a window of its own. */
+function takeOutLogin(document: Document): Element | null | undefined {
   const fields = [...document.querySelectorAll('input[type="password"], input[autocomplete~="username"]')]
     .filter(field => !field.closest('[hidden], [aria-hidden="true"], dialog, header, nav, aside, footer'))
+  const place = fields[0]?.closest('main, body')
   for (const field of fields) {
     const login = findLogin(field)
     // Some servers wrap the whole page into one form.
     const isAlone = login && login.textContent!.trim().length < MANY_LETTERS
     ;(isAlone ? login : field).remove()
   }
-  return fields.length > 0
+  return place
 }
 
 /** More words than a page has beside its login. A question in a forum with its answer has more. */
@@ -54,11 +61,44 @@ function hasManyWords(text: string): boolean {
   return [...words].filter(({ isWordLike }) => isWordLike).length >= MANY_WORDS
 }
 
-/** Removes notes that a page needs scripts, which are no text of the page. Other <noscript> elements hold its pictures. */
+/** Removes notes that a page needs scripts, which are no text of the page. Other <noscript> elements hold its pictures, or, in forums, all of its text. */
 function forgetScriptNotes(document: Document): void {
   for (const note of document.querySelectorAll('noscript')) {
-    if (note.textContent!.trim().length < MANY_LETTERS && !/<img\s/i.test(note.innerHTML))
+    if (note.textContent!.trim().length >= MANY_LETTERS)
+      note.replaceWith(...note.childNodes)
+    else if (!/<img\s/i.test(note.innerHTML))
       note.remove()
+  }
+}
+
+/** Some sites ask whether a person reads, or for cookies, before they show anything. */
+const GATES = 'form[action*="/errors/validateCaptcha"], iframe[src*="_Incapsula_Resource"]'
+const isGate = (document: Document, address: string): boolean => document.querySelector(GATES) !== null || /^consent\.[^.]+\./.test(new URL(address).host)
+
+/** In seconds. Later the page loads itself anew, or somebody has read it. */
+const SOON = 5
+
+/** Where a mark in the page leads browsers on. Within <noscript>, one of the same site leads to a note that scripts are needed. */
+function findNextAddress(document: Document, address: string): string | undefined {
+  const { href, host } = new URL(address)
+  for (const mark of document.querySelectorAll('meta[http-equiv="refresh" i]')) {
+    const content = mark.getAttribute('content') ?? ''
+    const target = /[;,]\s*(?:url\s*=\s*)?["']?([^"']+)/i.exec(content)?.[1]
+    const next = target ? URL.parse(target.trim(), address) : undefined
+    // Pages that open an app are read as they are.
+    if (next && /^https?:$/.test(next.protocol) && next.href !== href && Number.parseFloat(content) <= SOON && (next.host !== host || !mark.closest('noscript')))
+      return next.href
+  }
+  return undefined
+}
+
+/** Whether the user's selector finds something here. */
+function isIn(document: Document, selector: string | undefined): selector is string {
+  try {
+    return selector !== undefined && document.querySelector(selector) !== null
+  }
+  catch {
+    return false
   }
 }
 
@@ -71,21 +111,35 @@ function forgetReadings(document: Document): void {
 /** The readable part of a page. A large one may take long. */
 export async function extractPage(page: LoadedPage, { contentFormat, options }: ExtractionWishes): Promise<ExtractedPage> {
   const text = await decodePage(page.bytes, page.contentType)
+  if (text.startsWith('%PDF-'))
+    throw new Error('It is no page to read but "application/pdf"')
   if (kindOfPage(page.contentType) === 'text') {
     const content = contentFormat === 'html' ? `<pre>${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</pre>` : text.trim()
     return { title: nameInAddress(page.address), content, links: {}, contentFormat }
   }
 
   const { document } = parseHTML(completeMarkup(text))
+  const hasGate = isGate(document, page.address)
+  const next = findNextAddress(document, page.address)
   forgetScriptNotes(document)
   forgetReadings(document)
-  const hadLogin = takeOutLogin(document)
+  const loginPlace = takeOutLogin(document)
+  const isLogin = loginPlace ? !hasManyWords(readText(loginPlace)) : false
+  prepareForPackage(document)
+  const contentSelector = isIn(document, options.contentSelector) ? options.contentSelector : markMatter(document)
   // `useAsync` may ask services of others when the page itself says little.
-  const found = await Defuddle(document, page.address, { ...options, markdown: false, separateMarkdown: contentFormat === 'markdown', useAsync: false })
+  const found = await Defuddle(document, page.address, {
+    ...options,
+    contentSelector,
+    markdown: false,
+    separateMarkdown: contentFormat === 'markdown',
+    useAsync: false,
+  })
   const html = typeof found.content === 'string' ? found.content.trim() : ''
   const main = parseHTML(`<!doctype html><html><body><main>${html}</main></body></html>`).document.querySelector('main')!
-  // The text that was asked for lies behind the login.
-  const isShut = hadLogin && !hasManyWords(main.textContent!)
+  const isShort = !hasManyWords(main.textContent!)
+  // The text that was asked for lies behind the gate or the login.
+  const isShut = hasGate || isLogin || (loginPlace && isShort)
   return {
     title: found.title || '',
     description: found.description || undefined,
@@ -93,6 +147,7 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
     content: isShut ? '' : withoutInlinePictures(contentFormat === 'html' ? html : found.contentMarkdown?.trim() ?? ''),
     links: collectContentLinks(main, page.address),
     contentFormat,
+    leadsTo: isShort ? next : undefined,
     thumbnailUrl: resolveDocumentThumbnailUrl(document, page.address),
     openGraph: resolveSocialMetadata(document, page.address, 'openGraph'),
     twitter: resolveSocialMetadata(document, page.address, 'twitter'),
@@ -101,11 +156,11 @@ export async function extractPage(page: LoadedPage, { contentFormat, options }: 
 
 /** Pictures that lie in the page itself would reach models as a book of letters. */
 function withoutInlinePictures(text: string): string {
-  return text.replace(/!\[(?:\\.|[^\]\\]){0,1000}\]\(<?data:[^)\\]*(?:\\.[^)\\]*)*\)/gi, '').replace(/<img\s[^>]*?\bsrc="data:[^"]*"[^>]*>/gi, '')
+  return text.replace(/!\[(?:\\.|[^\]\\]){0,1000}\]\((?:<data:[^>]*>|data:[^)\\]*(?:\\.[^)\\]*)*)\)/gi, '').replace(/<img\s[^>]*?\bsrc="data:[^"]*"[^>]*>/gi, '')
 }
 
-/** Authors may leave out the outermost elements, which browsers add and the fast parser does not. */
+/** Authors may leave out the outermost elements, which browsers add and the fast parser does not. Those that close them too early would lose what follows. */
 function completeMarkup(text: string): string {
   const isComplete = ['html', 'head', 'body'].every(name => new RegExp(`<${name}[\\s>]`, 'i').test(text))
-  return isComplete ? text : toHtml(unified().use(rehypeParse).parse(text))
+  return isComplete ? text.replace(/<\/(?:body|html)\s*>/gi, '') : toHtml(unified().use(rehypeParse).parse(text))
 }

@@ -5,14 +5,15 @@ export type DefuddleFetchOptions = Record<Switch, boolean> & { contentSelector?:
 
 type Switch = Exclude<keyof WebExtractionOptions, 'contentSelector' | 'includeReplies'>
 
+/** The package removes what is short, closed, or sounds like clutter, for people who can open the page and see the rest. A model gets all of it, unless the user has chosen otherwise. */
 const DEFAULT_DEFUDDLE_FETCH_OPTIONS: DefuddleFetchOptions = {
-  removeExactSelectors: true,
-  removePartialSelectors: true,
-  removeHiddenElements: true,
-  removeLowScoring: true,
+  removeExactSelectors: false,
+  removePartialSelectors: false,
+  removeHiddenElements: false,
+  removeLowScoring: false,
   removeSmallImages: true,
   removeImages: false,
-  removeContentPatterns: true,
+  removeContentPatterns: false,
   standardize: true,
   includeReplies: 'extractors',
 }

@@ -20,7 +20,11 @@ interface ReadingSurroundings {
   signal: AbortSignal
 }
 
-type ReadPage = ExtractedPage & { url: string, thumbnailDataUrl?: string, file?: WebFile }
+type FoundPage = Omit<ExtractedPage, 'leadsTo'> & { file?: WebFile }
+type ReadPage = FoundPage & { url: string, thumbnailDataUrl?: string }
+
+/** So many pages in a row may lead on to another one. */
+const MOST_STEPS = 5
 
 const normalizeWebsiteContentFormat = (format: unknown) => format === 'html' ? 'html' : 'markdown'
 
@@ -55,18 +59,29 @@ export async function getWebContentInfo(request: WebContentRequest, surroundings
 }
 
 /** The readable part of a page with its preview picture; fails when there is none to be had. */
-export async function fetchWithDefuddle(
-  address: string,
-  { contentFormat, defuddleOptions, takesFiles }: Omit<WebContentRequest, 'url'>,
-  { readers, log, signal }: ReadingSurroundings,
-): Promise<ReadPage> {
+export async function fetchWithDefuddle(address: string, wishes: Omit<WebContentRequest, 'url'>, surroundings: ReadingSurroundings): Promise<ReadPage> {
   const url = normalizeWebContentUrl(address)
+  const { page, foundAt } = await readPage(url, wishes, surroundings)
+  const thumbnailDataUrl = page.thumbnailUrl && await fetchImageDataUrl(page.thumbnailUrl, { namedBy: foundAt, ...surroundings })
+  return { ...page, url, thumbnailDataUrl: thumbnailDataUrl || undefined }
+}
+
+/** Shortened links of some sites lead browsers on by a mark in their page. */
+async function readPage(
+  url: string,
+  wishes: Omit<WebContentRequest, 'url'>,
+  surroundings: ReadingSurroundings,
+  namedBy?: string,
+  steps = MOST_STEPS,
+): Promise<{ page: FoundPage, foundAt: string }> {
+  const { contentFormat, defuddleOptions, takesFiles } = wishes
+  const { readers, log, signal } = surroundings
   log.info(`Reading a page of ${new URL(url).host}`)
-  const { response, address: foundAt } = await fetchFromWeb(url, { signal })
+  const { response, address: foundAt } = await fetchFromWeb(url, { signal, namedBy })
   const contentType = response.headers.get('content-type') ?? ''
   if (takesFiles && response.ok && kindOfPage(contentType) === 'other') {
     const file = { name: nameInAddress(foundAt), type: contentType.split(';')[0]!.trim().toLowerCase(), bytes: await readBody(response, WEB_FILE_MAX_BYTES) }
-    return { title: file.name, content: '', links: {}, url, file }
+    return { page: { title: file.name, content: '', links: {}, file }, foundAt }
   }
   if (!response.ok || kindOfPage(contentType) === 'other') {
     await response.body?.cancel()
@@ -74,10 +89,9 @@ export async function fetchWithDefuddle(
     throw response.ok ? new Error(`It is no page to read but "${contentType}"`) : new Error(`Failed to fetch ${url}: ${status}`, { cause: new Error(status) })
   }
   const bytes = await readBody(response, WEB_CONTENT_MAX_BYTES)
-  const wishes = { contentFormat: normalizeWebsiteContentFormat(contentFormat), options: normalizeDefuddleFetchOptions(defuddleOptions) } as const
-  const page = await readers.read(signal, reader => reader.ask('extractPage', { bytes, contentType, address: foundAt }, wishes))
-  const thumbnailDataUrl = page.thumbnailUrl && await fetchImageDataUrl(page.thumbnailUrl, { namedBy: foundAt, log, signal })
-  return { ...page, url, thumbnailDataUrl: thumbnailDataUrl || undefined }
+  const form = { contentFormat: normalizeWebsiteContentFormat(contentFormat), options: normalizeDefuddleFetchOptions(defuddleOptions) } as const
+  const { leadsTo, ...page } = await readers.read(signal, reader => reader.ask('extractPage', { bytes, contentType, address: foundAt }, form))
+  return leadsTo && steps > 0 ? readPage(leadsTo, wishes, surroundings, foundAt, steps - 1) : { page, foundAt }
 }
 
 async function readBody(response: Response, limit: number): Promise<Uint8Array> {

@@ -66,8 +66,16 @@ describe('reading a page', () => {
     ['beside a login in its head', '/news', 'The quokka has arrived.'],
     ['without how its words are read', '/lesson', '日本語の漢字は難しい。'],
     ['as it stands when it is plain text', '/notes.md', '# Notes\n\n  a <b> c'],
+    ['where a mark leads browsers on, but not to a note about scripts', '/short-link', '日本語の漢字は難しい。'],
+    ['but not what keeps programs out', '/captcha', ''],
   ])('keeps its text %s', async (_, path, content) => {
     expect((await readPath(path)).data.content).toBe(content)
+  })
+
+  it('keeps what is short, dated or closed', async () => {
+    const { content } = (await readPath('/market')).data
+    expect(content).toMatch(/^12 June 2027\n[\s\S]*Bring water\s+Pay in cash at the gate$/)
+    expect(content).not.toContain('Menu')
   })
 
   it('keeps rows and columns of its tables, and leaves out pictures that lie in it', async () => {

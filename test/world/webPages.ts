@@ -19,6 +19,10 @@ const prices = `<!doctype html><html><head><title>Prices</title></head><body><ar
 <table><tr><th>Plan</th><th>Monthly</th><th>Setup</th></tr><tr><td>Middle</td><td></td><td>20</td></tr></table>
 <p>Before <img alt="A [chart]" width="400" height="300" src="data:image/png;base64,${previewPicture.repeat(3)}"> after.</p></article></body></html>`
 
+/** Much of it is short, dated or closed, as prices, dates and answers are. */
+const market = `<!doctype html><html><head><title>Market</title><meta name="author" content="Ann"></head><body><nav>Menu</nav><main><h1>Market</h1><p>12 June 2027</p>${paragraphs}
+<div role="list"><div role="listitem">Bring water</div></div><div id="a" hidden>Pay in cash at the gate</div></main></body></html>`
+
 async function* endlessBody() {
   while (true)
     yield Buffer.alloc(1 << 20, '<p>more</p>')
@@ -35,6 +39,9 @@ const pages: Record<string, PageAnswer> = {
   '/diet/article': send('text/html; charset=utf-8', article),
   '/prices': send('text/html', prices),
   '/moved': leadTo('/diet/article'),
+  '/market': send('text/html', market),
+  '/short-link': send('text/html', '<head><noscript><META http-equiv="refresh" content="0;URL=/news"></noscript><meta http-equiv="refresh" content="0; url=/lesson"></head>'),
+  '/captcha': send('text/html', `<title>Shop</title><h4>Enter the characters you see below</h4>${paragraphs}<form action="/errors/validateCaptcha"><input name="c"></form>`),
   '/circle': leadTo('/circle'),
   '/diet/pictures/quokka.png': send('Image/PNG; q=1', Buffer.from(previewPicture, 'base64')),
   '/latin': send('text/html', Buffer.from(`<meta charset="iso-8859-1"><title>Café</title><p>Crème brûlée</p>`, 'latin1')),

@@ -128,7 +128,9 @@ export function buildWebpageAttachmentContent(page: Partial<WebContentInfo>): { 
     return { metadata, content }
 
   const facts = { 'Title': title, 'Description': description, 'URL': textOf(page.url), 'OG Image': openGraph?.image, 'Twitter Image': twitter?.image }
-  const links = Object.entries(page.links ?? {}).map(([label, address]) => `- [${label}](${address})`)
+  // Most stand in the text already.
+  const named = new Set(content.match(/https?:[^\s<>)]+/g))
+  const links = Object.entries(page.links ?? {}).flatMap(([label, address]) => named.has(address) ? [] : [`- [${label}](${address})`])
   const showsImage = extractMarkdownImageUrls(content).length > 0 || content.match(HTML_IMAGE)
   const blocks = [
     ['Key Metadata:', ...Object.entries(facts).flatMap(([name, value]) => value ? [`- ${name}: ${value}`] : [])].join('\n'),
