@@ -90,33 +90,45 @@ it('sends the files of a drop with the next prompt, and says which one cannot be
   await page.keyboard.press('Escape')
 
   // The next prompt does not send the files again.
+  await expect.poll(() => page.getByRole('button', { name: /^Stop/ }).count()).toBe(0)
   await box.fill('And what else?')
   await box.press('Enter')
   await page.getByRole('article').getByText('You said: And what else?').waitFor()
   expect(pageErrors.filter(error => !error.includes('broken.pdf'))).toEqual([])
 })
 
-it('sends photos as one sees them, and in a size that no vendor refuses', async () => {
+it('sends photos as one sees them, without notes, and in a size that no vendor refuses', async () => {
   const { page, box, pageErrors, messagesWith } = await openTalk()
-  const noise = await page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(1400, 1400)
+  const [noise, logo] = await page.evaluate(async () => {
+    const toPng = async (canvas: OffscreenCanvas) => new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()).toBase64()
+    const [noise, logo] = [new OffscreenCanvas(1400, 1400), new OffscreenCanvas(9, 9)]
     const points = Uint8ClampedArray.from({ length: 1400 * 1400 * 4 }, (_, index) => index % 4 === 3 ? 255 : Math.random() * 256)
-    canvas.getContext('2d')!.putImageData(new ImageData(points, 1400), 0, 0)
-    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer()).toBase64()
+    noise.getContext('2d')!.putImageData(new ImageData(points, 1400), 0, 0)
+    logo.getContext('2d')!.fillRect(3, 3, 3, 3)
+    return [await toPng(noise), await toPng(logo)]
   })
-  await dropFiles(page, { 'turned.jpg': TURNED_PHOTO, 'large.png': Buffer.from(noise, 'base64') })
-  await page.getByRole('list', { name: 'Attachments' }).getByRole('button', { name: 'large.png', exact: true }).waitFor()
+  await dropFiles(page, {
+    'turned.jpg': TURNED_PHOTO,
+    'level.jpg': Buffer.from(TURNED_PHOTO).fill(1, 31, 32),
+    'logo.png': Buffer.from(logo!, 'base64'),
+    'large.png': Buffer.from(noise!, 'base64'),
+  })
+  for (const name of ['turned.jpg', 'level.jpg', 'logo.png', 'large.png'])
+    await page.getByRole('list', { name: 'Attachments' }).getByRole('button', { name, exact: true }).waitFor()
   await box.fill('What is this?')
   await box.press('Enter')
   await page.getByText('You said:').first().waitFor()
   const parts = messagesWith('What is this?').at(-1).content as { image_url?: { url: string } }[]
   const urls = parts.flatMap(({ image_url: image }) => image ? [image.url] : [])
   const sizes = await page.evaluate(urls => Promise.all(urls.map(async (url) => {
-    const { width, height } = await createImageBitmap(await (await fetch(url)).blob())
-    return `${width} × ${height}`
+    const bitmap = await createImageBitmap(await (await fetch(url)).blob())
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!
+    context.drawImage(bitmap, 0, 0)
+    return `${bitmap.width} × ${bitmap.height}, ${context.getImageData(0, 0, 1, 1).data[3]}`
   })), urls)
-  expect(sizes).toEqual(['4 × 8', '1400 × 1400'])
-  expect(urls.every(url => url.startsWith('data:image/jpeg;') && url.length < 5_000_100 && !atob(url.split(',')[1]!).includes('Exif'))).toBe(true)
+  // Some models see black where a picture is clear.
+  expect(sizes).toEqual(['4 × 8, 255', '8 × 4, 255', '9 × 9, 255', '1400 × 1400, 255'])
+  expect(urls.every(url => url.length < 5_000_100 && !atob(url.split(',')[1]!).includes('Exif'))).toBe(true)
   expect(pageErrors).toEqual([])
 })
 

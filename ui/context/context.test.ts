@@ -237,6 +237,7 @@ it('packs each kind in its own way, and pictures that were stored as documents a
     webpagePart: expect.stringContaining('Key Metadata:'),
     youTubeLinkPart: expect.stringContaining('Title: Talk'),
     imageParts: [{ type: 'image', image: PNG.toBase64(), mediaType: 'image/png' }],
+    pictureNames: ['old'],
   })
   expect(await buildAttachmentPromptParts([{ id: 'text', isSelected: false }], PATH)).toEqual({})
   // Earlier attachments go along with every prompt, but the warning comes once.

@@ -3,6 +3,7 @@ import type { MessagePart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { ExtraContext } from './requestContext.ts'
+import type { AttachmentPromptParts } from './requestSteps.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { additions, answerOf } from '#ui/core/room.ts'
@@ -66,18 +67,21 @@ async function userMessage(
     makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
-  const parts = [
-    ...texts,
-    attached?.filePart,
-    attached?.webpagePart,
-    attached?.youTubeLinkPart,
-    substituteEnvVars(getMessageContentText(node.content), combinedEnvVars),
-  ]
+  const prompt = substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)
+  const parts = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, nameCalled(prompt, attached), prompt]
   const text = parts.filter(part => part?.trim()).join('\n\n')
   const images = [...drawn?.imageParts ?? [], ...attached?.imageParts ?? []]
   if (images.length > 0)
     return { role: USER_ROLE, content: [...images, { type: 'text', text }] }
   return text ? { role: USER_ROLE, content: text } : undefined
+}
+
+/** Tells which of several pictures is which, where the prompt calls them by their names. Pasted ones are all called "image.png". */
+function nameCalled(prompt: string, { imageParts = [], pictureNames = [] }: AttachmentPromptParts = {}): string {
+  const isCalled = (name: string) => name !== 'image.png' && prompt.toLowerCase().includes(name.replace(/\.\w+$/, '').toLowerCase())
+  // One that could not be read is missing among the parts.
+  const names = imageParts.length > 1 && imageParts.length === pictureNames.length ? pictureNames : []
+  return names.flatMap((name, index) => isCalled(name) ? `[Attached picture ${index + 1} is ${name}]` : []).join('\n')
 }
 
 /** Vendors refuse blank texts. */

@@ -131,6 +131,20 @@ describe('what a model is sent', () => {
     closeRoom()
   })
 
+  it('tells which of several pictures the prompt calls by its name', async () => {
+    const closeRoom = openRoomForTest({ answers: {
+      buildAttachmentPromptParts: async files => ({ imageParts: files.map(({ id }) => ({ type: 'image', image: id })), pictureNames: files.map(({ id }) => `${id}.jpg`) }),
+    } })
+    const ask = async (prompt: string) => {
+      const attachments = ['Board 2026', 'summer'].map(id => ({ id, isSelected: true }))
+      const [message] = await send([node('user', prompt, { attachments })], { attachmentsContext: { attachmentsPath: '/files' } })
+      return (message!.content as { text: string }[]).at(-1)!.text
+    }
+    expect(await ask('At the top board 2026.jpg, below it the others')).toBe('[Attached picture 1 is Board 2026.jpg]\n\nAt the top board 2026.jpg, below it the others')
+    expect(await ask('What is this?')).toBe('What is this?')
+    closeRoom()
+  })
+
   it('has no system message for models that refuse one', async () => {
     const streamingNode = node('assistant', '', { modelInfo: { id: 'gemini-2.0-flash-exp', providerId: 'p' } })
     expect(await send([node('user', 'Hi')], { streamingNode, promptContext: { existingSystemPromptText: 'Be brief.' } })).toEqual([{ role: 'user', content: 'Hi' }])

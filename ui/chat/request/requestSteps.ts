@@ -3,7 +3,14 @@ import type { AttachmentReference, KnowledgeStacksInfo } from '#ui/data/schema/s
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { MiddlewareContext, RequestMiddleware } from './requestContext.ts'
 
-export interface AttachmentPromptParts { filePart?: string, webpagePart?: string, youTubeLinkPart?: string, imageParts?: ImagePart[] }
+export interface AttachmentPromptParts {
+  filePart?: string
+  webpagePart?: string
+  youTubeLinkPart?: string
+  imageParts?: ImagePart[]
+  /** Also of those that could not be read, and are missing among the parts. */
+  pictureNames?: string[]
+}
 
 /** Gathers something for a request before its messages are built: texts for the model, or tools that it may call. */
 export interface RequestStep {

@@ -8,12 +8,25 @@ export const DEFAULT_IMAGE_QUALITY = 80
 /** What would lose its movement or its sharp lines stays as it is. */
 const isReducible = (type: string) => isPictureType(type) && type !== 'image/gif'
 
+const SAMPLE = 256
+
+/** JPEG has none: a cup that was cut out would stand on white, and a white logo vanish. */
+async function hasClearParts(picture: Blob): Promise<boolean> {
+  const bitmap = await createImageBitmap(picture, { resizeWidth: SAMPLE, resizeHeight: SAMPLE })
+  const context = new OffscreenCanvas(SAMPLE, SAMPLE).getContext('2d')!
+  context.drawImage(bitmap, 0, 0)
+  bitmap.close()
+  return context.getImageData(0, 0, SAMPLE, SAMPLE).data.some((value, index) => index % 4 === 3 && value < 255)
+}
+
 /** A picture encoded anew in its own size; whatever cannot be, comes back unchanged. */
 export async function reduceImageFile({ file, qualityPercent }: { file: File, qualityPercent: number }): Promise<File> {
   if (!isReducible(file.type))
     return file
   try {
     const type = file.type === 'image/webp' ? file.type : 'image/jpeg'
+    if (type !== file.type && await hasClearParts(file))
+      return file
     const quality = Math.min(100, Math.max(10, Math.round(qualityPercent))) / 100
     const reduced = await drawPicture(file, { type, quality })
     const name = type === file.type ? file.name : `${file.name.replace(/\.[^.]*$/, '')}.jpg`

@@ -190,9 +190,9 @@ async function tellFailures(): Promise<void> {
   }
 }
 
-/** Describes new attachments in the background when the user has it so; those without a model are left alone. */
+/** Describes new attachments in the background when the user has it so; sounds and those without a model are left alone. */
 export async function queueNewAttachments(attachments: readonly AttachmentRow[], { tellsFailures = false } = {}): Promise<void> {
-  attachments.forEach((row) => {
+  attachments.filter(({ metadata }) => !metadata?.type?.startsWith('audio/')).forEach((row) => {
     waiting.set(row.id, row)
     tellsFailures && awaited.add(row.id)
   })

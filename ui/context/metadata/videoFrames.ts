@@ -16,6 +16,12 @@ function waitForVideoEvent(
   }).finally(() => end.abort())
 }
 
+async function seek(videoElement: HTMLVideoElement, time: number): Promise<void> {
+  const seeked = waitForVideoEvent({ videoElement, eventName: 'seeked' })
+  videoElement.currentTime = time
+  await seeked
+}
+
 /** A few pictures of a video, for models that see pictures only. */
 export async function sampleVideoFrames(file: Blob): Promise<string[]> {
   const video = document.createElement('video')
@@ -29,14 +35,13 @@ export async function sampleVideoFrames(file: Blob): Promise<string[]> {
     canvas.width = Math.min(video.videoWidth, MAX_WIDTH)
     canvas.height = Math.max(1, Math.round(video.videoHeight * canvas.width / video.videoWidth))
     const frames = new Set<string>()
-    // Some recordings do not name their duration.
+    // Recordings that browsers make do not name their duration, which is known once their end was looked for.
+    if (!Number.isFinite(video.duration))
+      await seek(video, Number.MAX_SAFE_INTEGER).catch(() => {})
     const duration = Number.isFinite(video.duration) ? video.duration : 0
     for (const time of SAMPLES.map(part => part * duration)) {
-      if (Math.abs(video.currentTime - time) > CLOSE_ENOUGH_SECONDS || video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) {
-        const seeked = waitForVideoEvent({ videoElement: video, eventName: 'seeked' })
-        video.currentTime = time
-        await seeked
-      }
+      if (Math.abs(video.currentTime - time) > CLOSE_ENOUGH_SECONDS || video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA)
+        await seek(video, time)
       canvas.getContext('2d')!.drawImage(video, 0, 0, canvas.width, canvas.height)
       frames.add(canvas.toDataURL('image/jpeg', QUALITY))
     }

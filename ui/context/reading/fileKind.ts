@@ -38,7 +38,9 @@ export function sniffMimeType(bytes: Uint8Array): string {
   if (isAt(bytes, 'OggS'))
     return 'video/ogg'
   // A text may begin with "ID3", too.
-  if (isAt(bytes, 'ID3') && bytes[3]! <= 4)
+  const hasTitle = isAt(bytes, 'ID3') && bytes[3]! <= 4
+  // Voice recorders write the sound alone.
+  if (hasTitle || /^\xFF[\xF3\xFB]/.test(latin(bytes, 0, 2)))
     return 'audio/mpeg'
   if (isAt(bytes, 'BM') && isAt(bytes, '\0\0\0\0', 6))
     return 'image/bmp'

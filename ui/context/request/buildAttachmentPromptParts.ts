@@ -116,13 +116,14 @@ export async function buildAttachmentPromptParts(
   if (rows.length === 0 || !attachmentsPath)
     return {}
   const pictures = rows.filter(isPicture)
+  const pictureNames = pictures.map(({ name }) => name)
   if (onlyPictures)
-    return { imageParts: await buildImagePromptParts(attachmentsPath, pictures, together, signal) }
+    return { imageParts: await buildImagePromptParts(attachmentsPath, pictures, together, signal), pictureNames }
   const [filePart, webpagePart, youTubeLinkPart, imageParts] = await Promise.all([
     buildFilesPromptBlock(attachmentsPath, rows.filter(isDocument), signal),
     buildWebpagePart(rows.filter(({ type }) => type === 'webpage'), attachmentsPath, signal),
     buildVideoPart(rows.filter(({ type }) => type === 'youTubeLink'), attachmentsPath, signal),
     buildImagePromptParts(attachmentsPath, pictures, together, signal),
   ])
-  return { filePart, webpagePart, youTubeLinkPart, imageParts }
+  return { filePart, webpagePart, youTubeLinkPart, imageParts, pictureNames }
 }

@@ -1,6 +1,6 @@
 import type { UserContent } from 'ai'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
-import { isPicture } from '#ui/context/attachments/useAttachmentPicture.ts'
+import { isPicture, isPlayable } from '#ui/context/attachments/useAttachmentPicture.ts'
 import { buildAttachmentPromptParts } from '#ui/context/request/buildAttachmentPromptParts.ts'
 import { toDataUrl, toModelPicture } from '#ui/context/request/modelPictures.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -38,8 +38,7 @@ export async function buildMediaGenerationInput(
 ): Promise<MediaGenerationInput> {
   const slug = useWorkspacesStore().activeWorkspace?.slug
   const rows = slug && attachmentIds.length > 0 ? (await fetchAttachmentsByIds(attachmentIds)).unwrap() : []
-  const isVideo = ({ metadata }: AttachmentRow) => metadata?.type?.startsWith('video/') === true
-  const assets = rows.filter(row => !isVideo(row))
+  const assets = rows.filter(row => !isPlayable(row))
   const historyPrompt = withAssets(prompt, assets.map(({ name }) => name))
   if (!slug || assets.length === 0)
     return { imagePrompt: historyPrompt, historyPrompt, pictures: [] }

@@ -25,6 +25,13 @@ async function draw(request: PictureFittingRequest, signal?: AbortSignal): Promi
   return answer
 }
 
+interface Form {
+  /** It may be drawn as JPEG at once. */
+  isPhoto: boolean
+  /** It may have clear parts, which get a ground: some models see black there. */
+  isClear?: boolean
+}
+
 interface Fitting {
   /** Names the picture's content, which never changes. */
   source?: string
@@ -70,11 +77,11 @@ function sideFor({ type, size }: Blob, mostBytes: number): number | undefined {
 const beingDrawn = new Map<string, Promise<Blob>>()
 
 /** The picture as one sees it, with no more bytes and pixels than these. */
-export async function fitPicture(picture: Blob, { isPhoto, ...fitting }: Fitting & { isPhoto: boolean }, signal?: AbortSignal): Promise<Blob> {
+export async function fitPicture(picture: Blob, { isPhoto, isClear, ...fitting }: Fitting & Form, signal?: AbortSignal): Promise<Blob> {
   const { source, mostBytes, maxSide } = fitting
   const photoSide = sideFor(picture, mostBytes)
   const inTurn = (maxSide ?? photoSide ?? Infinity) <= SMALL_SIDE ? fourAtOnce : oneByOne
-  const drawInTurn = () => inTurn(() => draw({ picture, isPhoto, mostBytes, maxSide, photoSide }, signal))
+  const drawInTurn = () => inTurn(() => draw({ picture, isPhoto, isClear, mostBytes, maxSide, photoSide }, signal))
   if (!source)
     return drawInTurn()
   const key = keyOf(fitting)

@@ -1,5 +1,6 @@
 import type { LanguageModelV4CallOptions, LanguageModelV4Prompt } from '@ai-sdk/provider'
 import type { Mend } from './askAgain.ts'
+import { withoutNotes } from '../request/withoutNotes.ts'
 import { fitPicture, MOST_BYTES, mostBytesEach } from './fitPicture.ts'
 import { lengthOf } from './shortenPrompt.ts'
 
@@ -40,14 +41,32 @@ function picturesOf(prompt: LanguageModelV4Prompt): Picture[] {
 
 const sizeOf = ({ data: { data } }: Picture) => typeof data === 'string' ? data.length * 3 / 4 : data.length
 
-async function fit(picture: Picture, { mostBytes, maxSide, signal }: { mostBytes: number, maxSide?: number, signal?: AbortSignal }): Promise<Picture> {
+/** Behind its name, a PNG says whether its points have a strength. A table of clear colours stands before the first point. */
+function mayHaveClearParts(bytes: Uint8Array): boolean {
+  const beginning = new TextDecoder('latin1').decode(bytes.subarray(0, 100_000))
+  return beginning.startsWith('PNG', 1) && ((bytes[25]! & 4) > 0 || beginning.includes('tRNS'))
+}
+
+interface Limits { isTooLarge: boolean, mostBytes: number, maxSide?: number, signal?: AbortSignal }
+
+/** The picture as a model can see it: small enough, with a ground below its clear parts, and without notes. */
+async function fit(picture: Picture, { isTooLarge, mostBytes, maxSide, signal }: Limits): Promise<Picture> {
   const { data } = picture.data
   const bytes = typeof data === 'string' ? Uint8Array.fromBase64(data) : new Uint8Array(data)
-  const source = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex()
-  // As PNG, many pictures would be too large again.
-  const fitted = await fitPicture(new Blob([bytes], { type: picture.mediaType }), { source, isPhoto: true, mostBytes, maxSide }, signal)
+  const isClear = mayHaveClearParts(bytes)
+  let [seen, mediaType] = [bytes, picture.mediaType]
+  if (isTooLarge || isClear) {
+    const source = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex()
+    // As PNG, many pictures would be too large again.
+    const form = isTooLarge ? { isPhoto: true, mostBytes: Math.min(MOST_BYTES, mostBytes), maxSide } : { isPhoto: false, mostBytes, maxSide: Infinity }
+    // What cannot be drawn stays as it is.
+    const fitted = await fitPicture(new Blob([bytes], { type: mediaType }), { source, isClear, ...form }, signal).catch(() => undefined)
+    if (fitted)
+      [seen, mediaType] = [new Uint8Array(await fitted.arrayBuffer()), fitted.type]
+  }
+  const sent = withoutNotes(seen)
   // Sent as Base64: adapters turn bytes into text one by one.
-  return { ...picture, mediaType: fitted.type, data: { type: 'data', data: new Uint8Array(await fitted.arrayBuffer()).toBase64() } }
+  return sent.length === bytes.length && mediaType === picture.mediaType ? picture : { ...picture, mediaType, data: { type: 'data', data: sent.toBase64() } }
 }
 
 /** The most bytes of pictures that each service has taken, where it had refused more. */
@@ -62,10 +81,10 @@ export function smallerPictures(service: string): Mend {
   async function fitAll(params: LanguageModelV4CallOptions): Promise<LanguageModelV4CallOptions> {
     const pictures = picturesOf(params.prompt)
     const mostBytes = mostBytesEach(pictures.map(sizeOf), mostTogether)
-    const tooLarge = pictures.filter(picture => maxSide !== undefined || sizeOf(picture) > mostBytes)
-    const fitting = { mostBytes: Math.min(MOST_BYTES, mostBytes), maxSide, signal: params.abortSignal }
-    // What cannot be drawn stays as it is.
-    const fitted = new Map(await Promise.all(tooLarge.map(async picture => [picture, await fit(picture, fitting).catch(() => picture)] as const)))
+    const fitted = new Map(await Promise.all(pictures.map(async (picture) => {
+      const isTooLarge = maxSide !== undefined || sizeOf(picture) > mostBytes
+      return [picture, await fit(picture, { isTooLarge, mostBytes, maxSide, signal: params.abortSignal })] as const
+    })))
     return fitted.size > 0 ? { ...params, prompt: withChangedPictures(params.prompt, picture => fitted.get(picture) ?? picture) } : params
   }
 
