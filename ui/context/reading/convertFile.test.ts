@@ -152,13 +152,13 @@ const makeWordOf = (content: string) => zipSync({ 'word/document.xml': strToU8(`
 
 /** An e-book whose second chapter lies first in the archive. */
 function makeBook(): Uint8Array {
-  const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} <ruby>種<rt><i>たね</i></rt></ruby></p></body></html>`)
+  const chapter = (text: string) => strToU8(`<html xmlns="http://www.w3.org/1999/xhtml"><body><h1>${text}</h1><p>${text} <ruby>種<rt><i>たね</i></rt></ruby> <math><msup> <mi>x</mi> <mn>2</mn> </msup></math></p></body></html>`)
   return zipSync({
     'mimetype': strToU8('application/epub+zip'),
     'META-INF/container.xml': strToU8('<container xmlns="urn:oasis:names:tc:opendocument:xmlns:container" version="1.0"><rootfiles><rootfile full-path="book.opf" media-type="application/oebps-package+xml"/></rootfiles></container>'),
     'a.xhtml': chapter('Two'),
     'b.xhtml': chapter('One'),
-    'book.opf': strToU8('<package xmlns="http://www.idpf.org/2007/opf" version="3.0"><metadata/><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/><item id="b" href="b.xhtml" media-type="application/xhtml+xml"/></manifest><spine><itemref idref="b"/><itemref idref="a"/></spine></package>'),
+    'book.opf': strToU8('<opf:package xmlns:opf="http://www.idpf.org/2007/opf" version="3.0"><opf:metadata/><opf:manifest><opf:item id="a" href="a.xhtml" media-type="application/xhtml+xml"/><opf:item id="b" href="b.xhtml" media-type="application/xhtml+xml"/></opf:manifest><opf:spine><opf:itemref idref="b"/><opf:itemref idref="a"/></opf:spine></opf:package>'),
   })
 }
 
@@ -222,7 +222,7 @@ function openDocument(kind: 'text' | 'presentation', content: string) {
 }
 const openDocumentTable = '<text:h>Parrots</text:h>\n  <text:p>eat<text:s text:c="2"/>seeds</text:p><table:table><table:table-row><table:table-cell><text:p>Grey</text:p><text:p>one</text:p></table:table-cell><table:table-cell table:number-columns-repeated="2"/><table:table-cell><text:p>12</text:p></table:table-cell></table:table-row></table:table>'
 /** As LibreOffice saves it. */
-const revisedText = '<text:tracked-changes><text:changed-region><text:deletion><office:change-info><dc:creator>Ann</dc:creator></office:change-info><text:p>Pets are not allowed.</text:p></text:deletion></text:changed-region></text:tracked-changes><text:p><text:change text:change-id="a"/>Parrots eat seeds<text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>Smith 2020,</text:p><text:p>p. 12</text:p></text:note-body></text:note> and<office:annotation><dc:creator>Ann</dc:creator><text:p>Really?</text:p></office:annotation> nuts</text:p>'
+const revisedText = '<text:tracked-changes><text:changed-region><text:deletion><office:change-info><dc:creator>Ann</dc:creator></office:change-info><text:p>Pets are not allowed.</text:p></text:deletion></text:changed-region></text:tracked-changes><text:p><text:change text:change-id="a"/>Parrots eat seeds<text:note><text:note-citation>1</text:note-citation><text:note-body><text:p>Smith 2020,</text:p><text:p>p. 12</text:p></text:note-body></text:note> and<office:annotation office:name="c"><dc:creator>Ann</dc:creator><text:p>Really?</text:p></office:annotation> nuts<office:annotation-end office:name="c"/></text:p>'
 const pageNumber = '<text:p><text:page-number>&lt;number&gt;</text:page-number></text:p>'
 const speakerNotes = `<draw:page><text:p>Seeds</text:p><presentation:notes><text:p>Pass some round</text:p>${pageNumber}</presentation:notes></draw:page><draw:page><text:p>Nuts</text:p><presentation:notes>${pageNumber}</presentation:notes></draw:page>`
 
@@ -277,7 +277,7 @@ describe('files become text', () => {
     ['Word with a power, a footnote, crossed-out words and a ticked box', makeWordWithNotes, 'a.docx', /^Parrots eat 10² \[Smith 2020, p\. 12\]~~ seeds and~~ nuts ☒$/],
     ['Word with numbered clauses, a formula and a sign', makeContract, 'a.docx', /^1\. Rent\n2\. Pets\n {2}2\.1\. Parrots\n\nThe area is \$\\frac\{a\+b\}\{2\}\$ ✓$/],
     ['Word with a word and how it is read', () => makeWordOf('<w:r><w:ruby><w:rt><w:r><w:t>かん</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>漢</w:t></w:r></w:rubyBase></w:ruby></w:r><w:r><w:t>字</w:t></w:r>'), 'a.docx', /^漢\(かん\)字$/],
-    ['a book, in its order', makeBook, 'a.epub', /^One\n\nOne 種\n\nTwo\n\nTwo 種$/],
+    ['a book, in its order', makeBook, 'a.epub', /^One\n\nOne 種 \$x\^2\$\n\nTwo\n\nTwo 種 \$x\^2\$$/],
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
     ['slides with a chart and what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 3 \(hidden\)\s+Seeds\nChart: Eaten, kg\n\tGrey\nMay\t0\.3\nJune\t2\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
@@ -289,7 +289,7 @@ describe('files become text', () => {
     ['an OpenDocument table that ends with equal values', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="float" office:value="7" table:number-columns-repeated="3"><text:p>7</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\n7\t7\t7$/],
     ['an OpenDocument text', () => openDocument('text', openDocumentTable), 'a.odt', /^Parrots\n\neat {2}seeds\n\nGrey one\t\t\t12$/],
     ['tables in each other', () => openDocument('text', `${'<table:table><table:table-row><table:table-cell>'.repeat(40)}<text:p>Grey</text:p>${'</table:table-cell></table:table-row></table:table>'.repeat(40)}`), 'a.odt', /^Grey$/],
-    ['an OpenDocument text with changes, comments and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and \[Comment by Ann: Really\?\] nuts$/],
+    ['an OpenDocument text with changes, comments and notes', () => openDocument('text', revisedText), 'a.odt', /^Parrots eat seeds \[Smith 2020, p\. 12\] and nuts \[Comment by Ann: Really\?\]$/],
     ['OpenDocument slides with what their speaker wants to say', () => openDocument('presentation', speakerNotes), 'a.odp', /^---\nSlide 1\nSeeds\nNotes:\nPass some round\n+---\nSlide 2\nNuts$/],
     ['a table of a PDF with empty cells', makeStatement, 'a.pdf', /^ {22}Debit {10}Credit {10}Balance\nTransfer {30}50,00 {9}4\.616,80\nRent {17}900,00 {25}3\.716,80$/],
     ['a form that was filled in', makeForm, 'a.pdf', /^Item {22}Colour {19}Price\nCage\t\t99\nPerch\tred\t5\nLopez\n\(Last name\)\nName of the landlord: Ann Smith\nStreet: High Street 3\nPIN:\n☐ Cat {18}☒ Dog {14}☐ None\nSmoker ☐ ☒$/],

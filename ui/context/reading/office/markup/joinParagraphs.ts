@@ -8,12 +8,14 @@ const END = /<w:rPr>[\s\S]*?<\/w:rPr>/
 const DELETED_END = /^<w:rPr>(?:\s|<\/?w:ins\b[^<>]*>)*<w:(?:del|moveFrom)\s/
 const DELETED_TEXT = /<w:(del|moveFrom)\s[^<>]*(?<!\/)>[\s\S]*?<\/w:\1>/g
 const SHOWN = /<(?:w:(?:t|tab|br|sym|drawing|pict|object|footnoteReference|endnoteReference)|m:oMath)\b/
+/** Word keeps the large first letter of a chapter as a paragraph of its own. */
+const INITIAL = /\sw:dropCap=["'](?:drop|margin)/
 /** What may stand between two paragraphs without keeping them apart, such as the beginning of a bookmark. */
 const BETWEEN = /^(?:\s|<w:(?:bookmark|comment|move|perm|proofErr)[^<>]*>)*$/
 
 /** The package leaves out text that was deleted or moved away with tracked changes, but keeps the ends of such paragraphs. What is left of a paragraph without an end begins the next one. */
 export function joinParagraphs(markup: string, styleSheet: string): string {
-  if (!/<w:(?:del|moveFrom|vanish)\b/.test(markup + styleSheet))
+  if (!/<w:(?:del|moveFrom|vanish)\b/.test(markup + styleSheet) && !INITIAL.test(markup))
     return markup
   const isHiding = readHidingStyles(styleSheet)
   const parts = markup.split(/(?=<w:p[\s>])|(?<=<\/w:p>)/)
@@ -24,7 +26,7 @@ export function joinParagraphs(markup: string, styleSheet: string): string {
     const part = parts[index]!
     const head = HEAD.exec(part)?.[0] ?? ''
     const [end = ''] = END.exec(head) ?? []
-    const isDeleted = DELETED_END.test(end)
+    const isDeleted = DELETED_END.test(end) || INITIAL.test(head)
     const isHidden = hides(end) ?? isHiding(valueOf(head, 'pStyle'))
     if ((isDeleted || isHidden) && part.endsWith('</w:p>')) {
       const text = part.slice(head.length, -'</w:p>'.length).replace(DELETED_TEXT, '')

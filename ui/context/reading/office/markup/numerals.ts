@@ -15,6 +15,24 @@ const toLetters = (count: number): string => String.fromCharCode(97 + (count - 1
 /** After "z" come "aa" and "ab", as in the columns of a spreadsheet. */
 const toColumn = (count: number): string => count > 0 ? toColumn(Math.floor((count - 1) / 26)) + toLetters((count - 1) % 26 + 1) : ''
 
+/** Named as in Word's files. OpenDocument shows the first ones: "甲, 乙, 丙, ...". */
+const EAST_ASIAN: Record<string, string> = {
+  ideographTraditional: '甲乙丙丁戊己庚辛壬癸',
+  aiueo: 'アイウエオカキクケコサシスセソタチツテト',
+  iroha: 'イロハニホヘトチリヌルヲワカヨタレソツネ',
+  ganada: '가나다라마바사아자차카타파하',
+  chosung: 'ㄱㄴㄷㄹㅁㅂㅅㅇㅈㅊㅋㅌㅍㅎ',
+  decimalEnclosedCircle: '①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳',
+}
+const ideographs = new Intl.NumberFormat('zh-u-nu-hanidec')
+
+/** "二十一" for 21. From 100 on, each language writes them in its own way. */
+function toEastAsian(count: number, format: string): string | undefined {
+  if (/^(?:(?:chinese|taiwanese|japanese)Counting|ideographDigital|一)/.test(format))
+    return count < 100 ? ideographs.format(count).replace(/(?<=.)(?=.$)/, '十').replace(/^一(?=十)|〇$/g, '') : undefined
+  return Object.entries(EAST_ASIAN).find(([name, signs]) => format.startsWith(name) || format.startsWith(signs[0]!))?.[1][count - 1]
+}
+
 /** A number in a format of Word's lists, or in one of OpenDocument's ("Column"). Formats that are not named here are written in digits. */
 export function toNumeral(count: number, format: string): string {
   if (format === 'none' || format === 'bullet')
@@ -30,6 +48,6 @@ export function toNumeral(count: number, format: string): string {
     case 'upperColumn': return toColumn(count).toUpperCase()
     case 'lowerRoman': return toRoman(count)
     case 'upperRoman': return toRoman(count).toUpperCase()
-    default: return String(count)
+    default: return toEastAsian(count, format) ?? String(count)
   }
 }

@@ -26,7 +26,7 @@ function readLevels(style: string): Levels {
   for (const [tag] of style.matchAll(/<text:(?:list-level-style-number|outline-level-style)\s[^<>]*>/g)) {
     const place = placeOf(tag, 'text:level')
     const format = valueOf(tag, 'style:num-format') ?? ''
-    const name = FORMATS[format] ?? 'decimal'
+    const name = FORMATS[format] ?? format
     const first = place - Number(valueOf(tag, 'text:display-levels') ?? 1)
     const shown = Array.from({ length: place }, (_, upper) => `%${upper + 1}%`).filter((_, upper) =>
       upper >= first && (upper === place - 1 || levels[upper]?.format !== 'none'),

@@ -2,7 +2,7 @@ import { strToU8 } from 'fflate'
 import { expect, it } from 'vitest'
 import { readOfficeFile } from '../readOfficeFile.ts'
 
-const names = { w: 'http://schemas.openxmlformats.org/wordprocessingml/2006/main', m: 'http://schemas.openxmlformats.org/officeDocument/2006/math', mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006', a: 'http://schemas.openxmlformats.org/drawingml/2006/main', p: 'http://schemas.openxmlformats.org/presentationml/2006/main' }
+const names = { w: 'http://schemas.openxmlformats.org/wordprocessingml/2006/main', m: 'http://schemas.openxmlformats.org/officeDocument/2006/math', mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006', a: 'http://schemas.openxmlformats.org/drawingml/2006/main', w14: 'http://schemas.microsoft.com/office/word/2010/wordml', w15: 'http://schemas.microsoft.com/office/word/2012/wordml', p: 'http://schemas.openxmlformats.org/presentationml/2006/main' }
 const namespaces = Object.entries(names).map(([name, address]) => `xmlns:${name}="${address}"`).join(' ')
 
 async function read(fileType: 'docx' | 'pptx', parts: Record<string, string>): Promise<string> {
@@ -44,6 +44,12 @@ it.each([
   expect(text.split(/\s*\n\s*/).join('|')).toBe(expected)
 })
 
+it('numbers the clauses of a Word file in East Asian signs', async () => {
+  const eastAsian = [level(0, 'taiwaneseCountingThousand', '%1、').replace('<w:start w:val="1"/>', '<w:start w:val="20"/>'), level(1, 'ganada', '%2.')].join('')
+  const text = await readWord([item(list(0, 1)), item(list(0, 1)), item(list(1, 1))].join(''), { 'word/numbering.xml': `<w:numbering>${definition(0, eastAsian)}${instance(1, 0)}</w:numbering>` })
+  expect(text.split(/\s*\n\s*/).join('|')).toBe('二十、 x|二十一、 x|가. x')
+})
+
 const deletedEnd = '<w:rPr><w:ins w:id="1"/><w:del w:id="2"/></w:rPr>'
 const hidden = '<w:rPr><w:vanish/></w:rPr>'
 const run = (text: string, look = '') => `<w:r>${look}<w:t>${text}</w:t></w:r>`
@@ -55,10 +61,11 @@ it.each([
   ['where clauses were moved to', [clause('<w:moveFrom w:id="1"><w:r><w:t>a</w:t></w:r></w:moveFrom>', '<w:rPr><w:moveFrom w:id="2"/></w:rPr>'), clause(run('b')), clause(`<w:moveTo w:id="3">${run('a')}</w:moveTo>`, '<w:rPr><w:moveTo w:id="4"/></w:rPr>')], '1. b|2. a'],
   ['without hidden words and clauses', [clause(`${run('a')}${run('b', hidden)}${run('c', '<w:rPr><w:rStyle w:val="Secret"/></w:rPr>')}`), clause(run('d', hidden), hidden), styled('Secret', list(0, 1)), clause(run('e', '<w:rPr><w:rStyle w:val="Secret"/><w:vanish w:val="0"/></w:rPr>'))], '1. a|2. e'],
   ['without hidden words behind a text box', [`<w:p><w:pPr><w:pStyle w:val='Secret'/></w:pPr><w:r><w:rPr><w:vanish w:val="0"/></w:rPr><w:pict><w:txbxContent>${item('', 'a')}</w:txbxContent></w:pict></w:r>${run('b')}</w:p>`, item('', 'c')], 'a|c'],
-  ['with a comment on a deleted clause, but not behind the next one', [clause(run('a ') + deleted('b'), deletedEnd), clause(`${deleted('c')}<w:r><w:commentReference w:id="1"/></w:r>`, deletedEnd), clause(run('d')), clause(run('e'))], '[Comment by Ann: Why?]|1. a d|2. e'],
+  ['with a comment on a deleted clause, but not behind the next one', [clause(run('a ') + deleted('b'), deletedEnd), clause(`${deleted('c')}<w:r><w:commentReference w:id="1"/></w:r>`, deletedEnd), clause(run('d')), clause(run('e'))], '[Comment by Ann: (resolved) Why?]|1. a d|2. e'],
+  ['with the large first letter of a chapter in its word', [item('<w:framePr w:dropCap="drop"/>', 'E'), item('', 's war')], 'Es war'],
   ['with a heading that shares its line', [clause(run('a'), '<w:rPr><w:vanish/><w:specVanish/></w:rPr>'), clause(run('b'))], '1. a|2. b'],
 ])('reads a Word file as its reader would get it, %s', async (_, body, expected) => {
-  const text = await readWord(body.join(''), { 'word/numbering.xml': `<w:numbering>${numbering}</w:numbering>`, 'word/styles.xml': `<w:styles><w:style w:styleId='Secret'>${hidden}</w:style><w:style>${hidden}</w:style></w:styles>`, 'word/comments.xml': `<w:comments><w:comment w:id="1" w:author="Ann"><w:p>${run('Why?')}</w:p></w:comment></w:comments>` })
+  const text = await readWord(body.join(''), { 'word/numbering.xml': `<w:numbering>${numbering}</w:numbering>`, 'word/styles.xml': `<w:styles><w:style w:styleId='Secret'>${hidden}</w:style><w:style>${hidden}</w:style></w:styles>`, 'word/comments.xml': `<w:comments><w:comment w:id="1" w:author="Ann"><w:p w14:paraId="A1">${run('Why?')}</w:p></w:comment></w:comments>`, 'word/commentsExtended.xml': '<w15:commentsEx><w15:commentEx w15:paraId="A1" w15:done="1"/></w15:commentsEx>' })
   expect(text.split(/\s*\n\s*/).join('|')).toBe(expected)
 })
 

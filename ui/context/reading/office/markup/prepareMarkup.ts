@@ -1,4 +1,5 @@
 import type { ArchiveFiles } from '../../unpack.ts'
+import { nameResolvedComments, placeComments } from './comments.ts'
 import { nameEquations } from './equationFields.ts'
 import { markFormulas } from './formulaSigns.ts'
 import { hideOpenDocumentText } from './hiddenOpenDocumentText.ts'
@@ -18,6 +19,15 @@ const nameReadings = (markup: string) => markup.replace(/<w:ruby>((?:(?!<w:ruby>
 /** In books the package would add the reading to the word. */
 const withoutReadings = (markup: string) => markup.replace(/<(rt|rp)\b[^<>]*>[^<]*(?:<(?!\/?r[bptu])[^<]*)*<\/\1>/g, '')
 
+/** In formulas of books the package would take the blanks between parts for parts: "x²" would lose its 2. */
+function withoutGapsInFormulas(markup: string) {
+  return markup.replace(/<((?:\w+:)?math)\b[^<>]*(?<!\/)>[\s\S]*?<\/\1>/g, formula =>
+    formula.replace(/(?<!<(?:\w+:)?mtext\b[^<>]*)>\s+(?=<)/g, '>'))
+}
+
+/** The package knows the parts of a book's list only without the prefix that some programs write. */
+const withoutPrefix = (list: string) => list.replace(/(<\/?)opf:/g, '$1')
+
 /** In cells of slides the package reads nothing but runs, so that "10⏎15" would become 1015, and a date would be missing. */
 function nameCellParts(markup: string): string {
   const nameParts = (cell: string) => cell
@@ -32,15 +42,19 @@ const partParagraphs = (markup: string) => markup.replace(/<\/(?:text:[hp]|svg:t
 /** In OpenDocument the package leaves out what was filled into a form: a date, a choice, a ticked box. */
 const readControls = (markup: string) => markup.replace(/(<\/?)loext:content-control\b/g, '$1text:span')
 
+/** No search finds a word with such a hyphen in it. */
+const withoutSoftHyphens = (markup: string) => markup.replaceAll('\u00AD', '')
+
 const CHANGES: [RegExp, (markup: string) => string][] = [
   [/^word\/[^/]+\.xml$/, markup => nameReadings(markFormulas(nameSymbols(markup)))],
   [/^ppt\/slides\/[^/]+\.xml$/, markup => nameCellParts(raiseRuns(markFormulas(nameSymbols(markup))))],
-  [/^(?:content|styles)\.xml$/, markup => partParagraphs(nameRaisedLooks(readControls(markup)))],
-  [/\.x?html?$/, withoutReadings],
+  [/^(?:content|styles)\.xml$/, markup => partParagraphs(nameRaisedLooks(readControls(placeComments(withoutSoftHyphens(markup)))))],
+  [/\.x?html?$/, markup => withoutGapsInFormulas(withoutReadings(markup))],
+  [/\.opf$/, withoutPrefix],
 ]
 
 /** Steps that need several parts of a file. Each leaves other kinds of files as they are. */
-const STEPS = [hideWordText, numberParagraphs, nameOpenDocumentSymbols, numberItems, hideOpenDocumentText, namePageStyles]
+const STEPS = [nameResolvedComments, hideWordText, numberParagraphs, nameOpenDocumentSymbols, numberItems, hideOpenDocumentText, namePageStyles]
 
 /** Writes what the package passes over or mistakes so that it reads it as it is shown. */
 export function prepareMarkup(files: ArchiveFiles): ArchiveFiles {
