@@ -26,6 +26,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { schemaAttachments, schemaConversationTextProjects } from '#ui/data/schema/schema.ts'
 import { dataHolders } from './library/dataHolders.ts'
 import { startLibrary } from './library/startLibrary.ts'
+import { readAttachmentText } from './reading/readAttachmentText.ts'
 import { buildAttachmentPromptParts } from './request/buildAttachmentPromptParts.ts'
 import { collectDynamicAttachments } from './request/collectDynamicAttachments.ts'
 import { context } from './room.ts'
@@ -243,6 +244,11 @@ it('packs each kind in its own way, and pictures that were stored as documents a
   // Earlier attachments go along with every prompt, but the warning comes once.
   await buildAttachmentPromptParts(all, PATH)
   await vi.waitFor(() => expect(toast.mock.calls).toMatchObject([[{ severity: 'warn', summary: 'The model did not get lost, emptied: the files cannot be read.' }]]))
+})
+
+it('reads contacts to their end, however large their photos are', async () => {
+  await store({ id: 'phone' }, `BEGIN:VCARD\nPHOTO;ENCODING=BASE64:${'A'.repeat(5000)}\nNOTE:Ann`)
+  expect(await readAttachmentText({ attachmentsPath: PATH, fileId: 'phone.txt', maxChars: 1000 })).toMatch(/NOTE:Ann$/)
 })
 
 it('sends a GIF as its first picture, as large as the other pictures of the request allow', async () => {

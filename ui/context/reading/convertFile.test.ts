@@ -271,6 +271,21 @@ auch
 
 const makeMail = (plain: string, html: string) => Buffer.from(`Subject: Hi\nMIME-Version: 1.0\nContent-Type: multipart/alternative; boundary=a\n\n--a\nContent-Type: text/plain\n\n${plain}\n--a\nContent-Type: text/html\n\n${html}\n--a--\n`)
 
+/** As Outlook writes it. */
+const planned = makeMail(
+  'January\n\n12\nFebruary\n14\na@b.org<mailto:a@b.org>',
+  '<table><tr><td>January</td><td></td><td>12</td></tr><tr><td>February</td><td>14</td></tr></table><p><span style="text-decoration:line-through">March</span></p><a href="mailto:a@b.org">a@b.org</a>',
+)
+const reduced = makeMail('Cage 99 12 https://a.org/bb', '<s>99</s> 12 <a href="https://a.org/cc">Cage</a>')
+
+/** Bookkeeping programs call it ".xls". */
+const workbookMarkup = `<?xml version="1.0" encoding="windows-1252"?><?mso-application progid="Excel.Sheet"?>
+<Workbook xmlns="urn:schemas-microsoft-com:office:spreadsheet" xmlns:ss="urn:schemas-microsoft-com:office:spreadsheet">
+<Styles><Style ss:ID="a"><NumberFormat ss:Format="Euro Currency"/></Style></Styles>
+<Worksheet ss:Name="Größe"><Table><Row><Cell><Data ss:Type="String">0420</Data></Cell><Cell ss:StyleID="a"><Data ss:Type="Number">5</Data></Cell></Row></Table></Worksheet></Workbook>`
+
+const exportedChat = `<!DOCTYPE html><html><body><div class="page_wrap"><div class="page_body chat_page"><div class="from_name">Ann</div><div class="text">${'See you there. '.repeat(30)}</div></div></div></body></html>`
+
 describe('files become text', () => {
   it.each([
     ['Word', makeWord, 'a.docx', /^Parrots eat seeds\n\nGrey\t\t12 seeds\n\t\t7\nGreen\t\t3$/],
@@ -284,6 +299,7 @@ describe('files become text', () => {
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['Excel with bar codes, formulas and a comment', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1[,\u202F]234\.50 \[Comment by Ben: Too much\?\]\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
     ['Excel with formats that hide a part of a date or a number', makeAccounts, 'a.xlsx', /^Sheet: Year\n15\.06\.2026 11:36\t4\.3\.26\t2026-06-15 11:36\t-1:30\n-1[,\u202F]234\.50\t12 Dr\t3\t13% \[0\.125\]\t38[,\u202F]745 € \[38744\.93\]\t0\.67 \[hidden row\]\n01067 \[Comment by Müller: Here\?\]\t4111111111111111\tA:col 3\n\nSheet: Old \(hidden\)\n1$/],
+    ['Excel of old in markup', () => Buffer.from(workbookMarkup, 'latin1'), 'a.xls', /^Sheet: Größe\n0420\t5\.00 €$/],
     ['an OpenDocument table', () => makeWorkbook('ods'), 'a.ods', /^Sheet: Year\nMonth\tCosts\n/],
     ['an OpenDocument table with more blanks than a text can hold', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="string"><text:p>a<text:s text:c="2000000000"/>b</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\na b$/],
     ['an OpenDocument table that ends with equal values', () => makeOpenTable('<table:table-row><table:table-cell office:value-type="float" office:value="7" table:number-columns-repeated="3"><text:p>7</text:p></table:table-cell></table:table-row>'), 'a.ods', /^Sheet: Year\n7\t7\t7$/],
@@ -307,12 +323,15 @@ describe('files become text', () => {
     ['a mail of markup alone', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/html\n\n<style>p { color: red }</style><!--[if mso]>x<![endif]--><table><tr><td><p>Gr&uuml;&szlig;e</p><table><tr><td><p>Nuts</p></td> <td>5</td></tr></table></td></tr></table>'), 'a.eml', /^Subject: Hi\n\nGrüße\n\nNuts \| 5$/],
     ['a mail whose plain text only sends its reader elsewhere', () => makeMail('See the message online', '<title>Shop</title><p>Your <b>perch</b> comes on May 12, between 9 and 11.</p><p>See the message online</p>'), 'a.eml', /^Subject: Hi\n\nYour \*\*perch\*\* comes on May 12, between 9 and 11\.\n\nSee the message online$/],
     ['a mail whose markup is a picture above an imprint', () => makeMail('Party on May 12', '<img src="cid:a"><p>Parrot Club, 12 Main Road. To leave it, write to us.</p>'), 'a.eml', /^Subject: Hi\n\nParty on May 12\n\n!\[\]\(cid:a\)\n\nParrot Club, 12 Main Road\. To leave it, write to us\.$/],
+    ['a mail with a table and struck words', () => planned, 'a.eml', /^Subject: Hi\n\nJanuary \| \| 12\s+February \| 14\s+~~March~~\s+\S*a@b\.org\S*$/],
+    ['a mail with a struck price and links that count their readers', () => reduced, 'a.eml', /^Subject: Hi\n\n~~99~~ 12 \[Cage\]\(\S+\)$/],
     ['a mail whose markup nobody can read', () => makeMail('See you on May 12', `${'<b>'.repeat(20_000)}The perch, the cage and the seeds are here`), 'a.eml', /^Subject: Hi\n\nSee you on May 12$/],
     ['a mail with a long gap in its markup', () => Buffer.from(`Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/html\n\n<b>a${' '.repeat(300_000)}b</b>`), 'a.eml', /^Subject: Hi\n\n\*\*a b\*\*$/],
     ['a mail that calls itself packed and is not, its subject cut within a letter', () => Buffer.from('Subject: =?utf-8?B?R3LD?=\n =?utf-8?B?vMOfZQ==?=\nMIME-Version: 1.0\nContent-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: quoted-printable\n\n3 € for “x”'), 'a.eml', /^Subject: Grüße\n\n3 € for “x”$/],
     ['a mail of a script that calls its letters plain', () => Buffer.from('Subject: Hi\nMIME-Version: 1.0\nContent-Type: text/plain; charset=ANSI_X3.4-1968\nContent-Transfer-Encoding: 8bit\n\nGröße: 3 €'), 'a.eml', /^Subject: Hi\n\nGröße: 3 €$/],
     ['an old Russian mail that names no encoding', () => Uint8Array.fromBase64('U3ViamVjdDogSGkKTUlNRS1WZXJzaW9uOiAxLjAKCvDSydfF1Cwgy8HLINTXz8kgxMXMwSDTxcfPxM7RPw=='), 'a.eml', /^Subject: Hi\n\nПривет, как твои дела сегодня\?$/],
     ['a web page that was saved as one file', () => Buffer.from('From: <Saved by a browser>\nMIME-Version: 1.0\nContent-Type: multipart/related; boundary=a\n\n--a\nContent-Type: text/html\n\n<p>Nuts</p>\n--a\nContent-Type: text/css\n\np { color: red }\n--a--\n'), 'a.mhtml', /^From: <Saved by a browser>\n\nNuts$/],
+    ['a chat that was exported as a web page', () => Buffer.from(exportedChat), 'messages.html', /^Ann\s+See you there\.[^<>]+$/],
     ['a file of many mails', () => Buffer.from(`From b Fri Dec 25 09:05:00 2026\nSubject: Hi\n\nPlain\n\nFrom a Fri Dec 25 09:10:00 2026\n${mail}`), 'a.mbox', /^Subject: Hi\n\nPlain\s+Received[\s\S]*Grüße\n\nParrots mögen[\s\S]*Nüsse auch$/],
     ['a note that begins like a mail', () => Buffer.from('From Rome to Bari\nTrain: 12\n'), 'a.txt', /^From Rome to Bari\nTrain: 12\n$/],
     ['a packed folder', async () => zipSync({ 'src/main.py': strToU8('print(1)'), '__MACOSX/x': strToU8('x'), '.env': strToU8('KEY=1'), '.github/.env': strToU8('KEY=1'), '.github/ci.yml': strToU8('on: push'), 'docs/a.docx': await makeWord(), 'logo.png': strToU8('\x89PNG') }), 'a.zip', /^File: src\/main\.py\nprint\(1\)\s+File: \.github\/ci\.yml\non: push\s+File: docs\/a\.docx\nParrots eat seeds[\s\S]*File: logo\.png/],
@@ -373,6 +392,25 @@ it('names packed files that should have a text, but not fonts and pictures', asy
   expect(await convertFile(fileOf('all.zip', zipSync({ 'b.zip': zipSync({ 'c.txt': strToU8('nuts') }) })))).toMatchObject({ content: expect.stringMatching(/^File: b\.zip\s+\[.*: b\.zip\]$/), hasText: false })
 })
 
+it('names what was sent and does not reach the model, but no logos and signatures', async () => {
+  const part = (type: string, length: number) => `--a\nContent-Type: ${type}\nContent-Transfer-Encoding: base64\n\n${Buffer.from('\x89PNG\r\n\x1A\n'.padEnd(length, '\0'), 'latin1').toString('base64')}\n`
+  const parts = [part('image/png; name=photo.png', 60_000), part('image/png; name=logo.png', 60), part('image/png', 60_000), part('application/pkcs7-signature; name=smime.p7s', 60)]
+  const encrypted = '--a\nContent-Type: application/ms-tnef; name=winmail.dat\nContent-Transfer-Encoding: base64\n\neJ8+IgAB\n'
+  const file = fileOf('a.eml', `Subject: Hi\nMIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=a\n\n${parts.join('')}${encrypted}--a--\n`)
+  expect(await convertFile(file)).toMatchObject({ content: expect.stringMatching(/: photo\.png, winmail\.dat\]$/), gaps: { files: 2 } })
+})
+
+it('names objects on slides, and slides that are pictures', async () => {
+  const slides = new PptxGenJS()
+  slides.addSlide().addText('Costs', { x: 1, y: 1 })
+  slides.addSlide().addImage({ data: `image/png;base64,${Buffer.from('\x89PNG').toString('base64')}`, x: 1, y: 1 })
+  const files = unzipSync(await slides.write({ outputType: 'uint8array' }) as Uint8Array)
+  const path = 'ppt/slides/_rels/slide1.xml.rels'
+  const links = ['Sheet1.xlsx', 'oleObject1.bin'].map((name, index) => `<Relationship Id="x${index}" Type="package" Target="../embeddings/${name}"/>`).join('')
+  const file = zipSync({ ...files, [path]: strToU8(strFromU8(files[path]!).replace('</Relationships>', `${links}</Relationships>`)) })
+  expect(await convert(fileOf('a.pptx', file))).toMatch(/^---\nSlide 1\s+Costs\s+\[[^\]]*: 2\]\s+\[[^\]]*: Sheet1\.xlsx\]$/)
+})
+
 it('opens an archive that came with a mail, but none within it', async () => {
   const bills = zipSync({ 'a.txt': strToU8('12 €'), 'scan.pdf': await makePdf(1, [1]), 'old.zip': zipSync({ 'b.txt': strToU8('7 €') }) })
   const part = (name: string) => `--a\nContent-Disposition: attachment; filename=${name}\nContent-Transfer-Encoding: base64\n\n${bills.toBase64()}\n`
@@ -426,6 +464,9 @@ describe('files that cannot be read say why', () => {
     ['unpacksTooLarge', () => fileOf('a.ods', makeOpenTable('<table:table-row table:number-rows-repeated="1000000"><table:table-cell table:number-columns-repeated="1000"><text:p>a</text:p></table:table-cell></table:table-row>'))],
     ['unknownFormat', () => fileOf('a.webarchive', 'bplist00\xD1\x01')],
     ['unknownFormat', () => fileOf('a.exe', 'MZ\0\0\0')],
+    ['unknownFormat', () => fileOf('a.vsdx', zipSync({ '[Content_Types].xml': strToU8('<Types/>'), 'visio/document.xml': strToU8('<VisioDocument/>') }))],
+    ['unknownFormat', () => fileOf('a.hwpx', zipSync({ 'mimetype': strToU8('application/hwp+zip'), 'META-INF/container.xml': strToU8('<container/>'), 'Contents/content.hpf': strToU8('<package/>') }))],
+    ['otherPicture', () => fileOf('a.tif', 'II*\0')],
     ['unknownFormat', () => fileOf('a.pages', zipSync({ 'Index/Document.iwa': strToU8('\0\x01'), 'Metadata/BuildVersionHistory.plist': strToU8('<plist/>') }))],
     // A folder comes first in this archive.
     ['protected', () => fileOf('a.zip', Uint8Array.fromBase64('UEsDBBQAAAAAAAAAIQAAAAAAAAAAAAAAAAACAAAAZC9QSwMEFAABAAAAAAAhAN3tKfIRAAAABQAAAAMAAABkL2H9lYMf3ppoKsCWe4WRe7le4lBLAQI/AxQAAAAAAAAAIQAAAAAAAAAAAAAAAAACAAAAAAAAAAAAEIDtQQAAAABkL1BLAQI/AxQAAQAAAAAAIQDd7SnyEQAAAAUAAAADAAAAAAAAAAAAIICkgSAAAABkL2FQSwUGAAAAAAIAAgBhAAAAUgAAAAAA'))],

@@ -3,6 +3,7 @@ import type { DocumentMetadata, ReadingOptions, TextPiece } from './documentRead
 import { hasText, TRUNCATION_NOTE } from './documentReader.ts'
 import { HEAD_LENGTH, isPictureType, kindOf, nameFile } from './fileKind.ts'
 import { isMail } from './mailHead.ts'
+import { markupKindOf } from './markupKind.ts'
 import { readDocument } from './readDocument.ts'
 import { isPlainUtf8 } from './readPlainText.ts'
 import { readBytes, UnreadableFile } from './unreadableFile.ts'
@@ -70,7 +71,7 @@ async function joinPieces(
       break
     if (pageNumber && !content.trim())
       emptyPages.push(piece)
-    if (piece.isUnreadable)
+    if (piece.isUnreadable || piece.isUnseen)
       unreadable.push(piece)
     room -= content.length
   }
@@ -86,6 +87,9 @@ async function joinPieces(
     gaps: { pages: emptyPages.length, files: unreadable.length },
   }
 }
+
+/** TIFF and Photoshop. Neither this page nor most models can read such pictures, or HEIC. */
+const OTHER_PICTURE = /^(?:II\*\0|MM\0\*|8BPS\0)/
 
 /** A picture that this page cannot show is refused by models too, with all that is in the same request. */
 async function checkPicture(file: Blob): Promise<void> {
@@ -107,15 +111,14 @@ export async function convertFile(file: File, options: ReadingOptions = {}): Pro
     throw new UnreadableFile('damaged')
   const { name, type } = nameFile(file, head)
   const converted = { name, type, size: file.size }
-  // Neither this page nor most models can read HEIC pictures.
-  if (type === 'image/heic')
-    throw new UnreadableFile('unknownFormat')
+  if (type === 'image/heic' || OTHER_PICTURE.test(new TextDecoder('latin1').decode(head)))
+    throw new UnreadableFile('otherPicture')
   if (kind === 'picture')
     await checkPicture(file)
   if (kind === 'picture' || kind === 'media')
     return { ...converted, content: file }
   const bytes = await readBytes(file)
-  if (kind === 'text' && bytes.length > 0 && options.maxChars === undefined && isPlainUtf8(bytes) && !isMail(bytes))
+  if (kind === 'text' && bytes.length > 0 && options.maxChars === undefined && isPlainUtf8(bytes) && !isMail(bytes) && !markupKindOf(name, bytes))
     return { ...converted, content: file }
   const { metadata, pieces } = await readDocument(bytes, name, options)
   const { text, isRead, gaps } = await joinPieces(pieces, options)

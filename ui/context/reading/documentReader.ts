@@ -23,6 +23,8 @@ export interface TextPiece {
   filePath?: string
   /** Marks a packed file that should have a text, but could not be read. */
   isUnreadable?: true
+  /** Marks a packed picture or recording. It needs no text, but the model does not get it. */
+  isUnseen?: true
 }
 
 /** The line before the text of a packed file. It does not count as text. */

@@ -5,6 +5,7 @@ import { deleteWorkspaceFile, getWorkspaceFile, readWorkspaceFile, workspaceFile
 import { TRUNCATION_NOTE } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf, MAIL_HEAD_LENGTH } from './fileKind.ts'
 import { isMail } from './mailHead.ts'
+import { isPhoneText } from './phoneText.ts'
 import { convertBesidePage } from './readBesidePage.ts'
 import { decodeText } from './readPlainText.ts'
 import { readBytes } from './unreadableFile.ts'
@@ -38,8 +39,14 @@ async function resolveMigratedAttachmentPath(path: string): Promise<string> {
   return path.endsWith('.pdf.migrated') && await workspaceFileExists(textPath) ? textPath : path
 }
 
-async function readStoredText(file: Blob, path: string, maxChars: number): Promise<string> {
-  const maxBytes = (maxChars + 1) * MAX_BYTES_PER_CHARACTER
+/** The text of contacts, recorded ways and notebooks is much shorter than the file, and would be cut off with it. */
+function isMostlyLeftOut(head: Uint8Array): boolean {
+  const text = new TextDecoder().decode(head)
+  return isPhoneText(text) || /"(?:cell_type|nbformat)"/.test(text)
+}
+
+async function readStoredText(file: Blob, head: Uint8Array, path: string, maxChars: number): Promise<string> {
+  const maxBytes = isMostlyLeftOut(head) ? file.size : (maxChars + 1) * MAX_BYTES_PER_CHARACTER
   const bytes = await readBytes(file.slice(0, maxBytes))
   // Texts of PDFs were once stored with null characters for blanks.
   const text = await decodeText(/\.pdf\b/i.test(path) ? bytes.map(byte => byte || 0x20) : bytes)
@@ -105,7 +112,7 @@ export async function readAttachmentText(request: AttachmentTextRequest): Promis
   const kind = kindOf(head.subarray(0, HEAD_LENGTH))
   // Earlier versions stored mails as they were.
   if (kind === 'text' && !isMail(head))
-    return readStoredText(file, path, maxChars)
+    return readStoredText(file, head, path, maxChars)
 
   const cachePath = textCachePath(path, cacheScope)
   const cached = await (await getWorkspaceFile(cachePath).catch(() => undefined))?.text()

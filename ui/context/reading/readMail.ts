@@ -10,12 +10,13 @@ const ABOUT_PACKING = /^(?:From .*|(?:MIME-Version|Thread-Index|(?:Content|ARC|D
 
 /** The markup between two cells of a row. */
 const CELL_BORDER = /(?:<\/p>\s*)?<\/t[dh]>\s*<t[dh]\b[^<>]*>(?:\s*<p\b[^<>]*>)?/gi
+const STRUCK_BY_STYLE = /<(span|font)\s[^<>]*line-through[^<>]*>([^<]*)<\/\1\s*>/gi
 const TABLE_PART = /<(\/?)(?:table|thead|tbody|tfoot|tr|t[dh])\b[^<>]*>/gi
 
 /** Most of the markup is about looks: tables hold whole mails, and notes are for single mail programs. */
 async function readHtml(html: string): Promise<string> {
   const { convertHtmlToMarkdown } = await import('#ui/chat/render/htmlToMarkdown.ts')
-  const flowing = html.replace(/<!--(?:[\s\S]*?-->|[\s\S]*)/g, '').replace(CELL_BORDER, ' | ').replace(TABLE_PART, '<$1div>')
+  const flowing = html.replace(/<!--(?:[\s\S]*?-->|[\s\S]*)/g, '').replace(STRUCK_BY_STYLE, '<s>$2</s>').replace(CELL_BORDER, ' | ').replace(TABLE_PART, '<$1div>')
   return convertHtmlToMarkdown(flowing).trim()
 }
 
@@ -28,15 +29,32 @@ const wordsIn = (text: string) => new Set(text.toLowerCase().match(/\p{L}{2,}|\d
 /** Whether most of the words are new to one who knows those that were told, and more than these. */
 const isFuller = (shown: Set<string>, told: Set<string>) => shown.size > told.size && shown.difference(told).size > shown.size / 2
 
+/** Words that are struck, also by their style alone. */
+const STRUCK_WORDS = /<(?:(?:s|strike|del)\b[^<>]*|(?:span|font)\s[^<>]*line-through[^<>]*)>\s*(?:<\w[^<>]*>\s*)*[^\s<]/i
+/** Cells with more words are columns of a newsletter, and a few rows tell. */
+const [MOST_WORDS, MOST_ROWS] = [10, 30]
+
+/** Whether the plain text hides what is struck, or where the values of a table belong: Outlook writes each cell on a line of its own. */
+function losesLooks(plain: string, html: string): boolean {
+  const lines = plain.split('\n').map(wordsIn)
+  const rows = html.split(/<\/tr\s*>/i).map(row => row.split(/<t[dh]\b[^<>]*>/i).slice(1).map(cell => wordsIn(seenIn(cell))).filter(({ size }) => size > 0))
+  const values = rows.filter(cells => cells.length > 1 && cells.every(({ size }) => size <= MOST_WORDS)).slice(0, MOST_ROWS)
+  return values.filter(cells => !lines.some(line => cells.every(cell => cell.isSubsetOf(line)))).length > 1 || STRUCK_WORDS.test(html)
+}
+
+/** Addresses of links that count their readers, and what Outlook and Gmail write into the plain text alone. */
+const PLAIN_ALONE = /(?<=:\/\/[^\s/]+\/)\S+|<mailto:|\[image:/gi
+
 /** Many newsletters and forms say in their plain text only that one needs another mail program. In others the plain text is the mail, and the markup a picture above an imprint: then both are read. */
 async function readFuller(plain: string, html: string): Promise<string> {
-  const told = wordsIn(plain)
-  if (!isFuller(wordsIn(seenIn(html)), told))
+  const told = wordsIn(plain.replace(PLAIN_ALONE, ' '))
+  const isLossy = losesLooks(plain, html)
+  if (!isLossy && !isFuller(wordsIn(seenIn(html)), told))
     return plain
   try {
     const text = await readHtml(html)
     const shown = wordsIn(text)
-    if (!isFuller(shown, told))
+    if (!isLossy && !isFuller(shown, told))
       return plain
     return told.isSubsetOf(shown) ? text : `${plain}\n\n${text}`
   }
@@ -58,6 +76,9 @@ async function nameEncoding(mail: Uint8Array): Promise<Uint8Array> {
   return new TextEncoder().encode(decoderFor(mail).decode(mail).replace(PLAIN_LETTERS, ''))
 }
 
+/** Signatures, and how a web page looks that was saved as one file. */
+const NEEDLESS = /^(?:text\/css|application\/(?:(?:x-)?pkcs7|pgp)-signature)$/i
+
 interface Mail {
   text: string
   /** The attached files. Several may have the same name. */
@@ -73,8 +94,7 @@ async function readOne(mail: Uint8Array): Promise<Mail> {
   const isBare = !text && !html && attachments.length === 0
   const plain = (isBare ? await decodeText(bytes.subarray(head.length)) : text)?.trim()
   const told = !html ? plain ?? '' : plain ? await readFuller(plain, html) : await readHtml(html)
-  // Web pages that were saved as one file bring along how they look.
-  const files = attachments.filter(({ mimeType }) => mimeType !== 'text/css')
+  const files = attachments.filter(({ mimeType }) => !NEEDLESS.test(mimeType))
   return {
     text: createFileDataFilter()(`${decodeWords((await decodeText(head)).replace(ABOUT_PACKING, ''))}${told}`),
     files: files.map(({ filename, mimeType, content }) => [filename || mimeType, new Uint8Array(content as ArrayBuffer)]),

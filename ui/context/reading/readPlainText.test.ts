@@ -69,3 +69,25 @@ it('takes no raw picture for a text because it begins with black', async () => {
   const picture = Uint8Array.from({ length: 5000 }, (_, place) => place < 640 ? 0 : 10 + place % 200)
   await expect(decodeText(picture)).rejects.toThrow('unknownFormat')
 })
+
+const way = (points: number) => `<gpx><rte><rtept/></rte><trkseg>${Array.from({ length: points }, (_, point) => `<trkpt lat="${point}"><ele>7</ele></trkpt>`).join('\n')}</trkseg></gpx>`
+const chart = `<svg>${'<path/>'.repeat(2000)}</svg>`
+const notebook = (drawing: string) => JSON.stringify({ cells: [{ outputs: [{ data: { 'text/html': '<table>', 'image/svg+xml': drawing } }] }], nbformat: 4 }, null, 1)
+
+it.each([
+  ['contacts with coded names, photos and cut letters', Buffer.concat([
+    Buffer.from('BEGIN:VCARD\r\nN;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=4E=C3=A4he=\r\n de Gaulle\r\nPHOTO;ENCODING=BASE64;JPEG:/9j/\r\n 4AAQ\r\nNOTE:Gr\xC3', 'latin1'),
+    Buffer.from('\r\n \xBCn\r\nEND:VCARD', 'latin1'),
+  ]), 'BEGIN:VCARD\nN;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:Nähe de Gaulle\nPHOTO;ENCODING=BASE64;JPEG:…\nNOTE:Grün\nEND:VCARD'],
+  ['a long way with some of its places', Buffer.from(way(1001)), /^\[Only one in 3 of the 1001 recorded points is here\.\]\n<gpx><rte><rtept\/><\/rte><trkseg><trkpt lat="0"><ele>7<\/ele><\/trkpt>\n<trkpt lat="3">/],
+  ['a short way as it is written', Buffer.from(way(500)), way(500)],
+  ['the transcript of a meeting', Buffer.from('WEBVTT\r\n\r\n0a1b2c3d-0000-4000-8000-0a1b2c3d4e5f/12-0\r\n00:12:04.100 --> 00:12:06.200\r\n<v Ann Lee>Let\'s\r\nbegin.</v>\r\n\r\n'), 'WEBVTT\r\n\r\n[00:12:04] Ann Lee: Let\'s\r\nbegin.\n'],
+  ['a notebook without its charts', Buffer.from(notebook(chart)), notebook('…')],
+  ['a log of a machine that lost its power', Buffer.from(`12:04 on\n${'\0'.repeat(20)}12:09 on\n`), '12:04 on\n12:09 on\n'],
+])('reads %s', async (_, bytes, expected) => {
+  const text = await decodeText(bytes)
+  if (typeof expected === 'string')
+    expect(text).toBe(expected)
+  else
+    expect(text).toMatch(expected)
+})

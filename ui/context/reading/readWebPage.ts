@@ -4,17 +4,17 @@ import { createFileDataFilter } from './createFileDataFilter.ts'
 import { decodeText } from './readPlainText.ts'
 
 /** Comments, scripts and styles. As in browsers, one that is never closed takes all the rest. */
-const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(script|style)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)/gi
+const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(script|style)\b(?:[\s\S]*?<\/\1\b[^>]*>|[\s\S]*)/gi
 /** The readings of Japanese words stand between their letters: a search would not find the words. */
 const READINGS = /<r[tp](?:\s[^<>]*)?>[^<]*/gi
 /** A page with more takes minutes, and other files wait. */
 const MOST_LETTERS = 3_000_000
-/** A page with fewer letters is drawn by its program: what it says is in its source. */
-const FEWEST_LETTERS = 300
+/** A page with fewer letters and figures is drawn by its program: what it says is in its source. */
+const FEWEST_LETTERS = 100
 
 /** What a reader sees of a saved page; its source where that cannot be told. */
 export async function readWebPage(bytes: Uint8Array): Promise<string> {
   const page = createFileDataFilter()(await decodePage(bytes, '')).replace(UNSEEN, '').replace(READINGS, '')
   const text = page.length > MOST_LETTERS ? '' : convertHtmlToMarkdown(page)
-  return (text.match(/\p{L}/gu)?.length ?? 0) < FEWEST_LETTERS ? decodeText(bytes) : text
+  return (text.match(/[\p{L}\p{N}]/gu)?.length ?? 0) < FEWEST_LETTERS ? decodeText(bytes) : text
 }

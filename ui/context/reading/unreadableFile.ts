@@ -6,6 +6,7 @@ export type UnreadableReason
     | 'unpacksTooLarge'
     | 'unknownFormat'
     | 'oldOffice'
+    | 'otherPicture'
     | 'noText'
     | 'noneReadable'
     | 'emptyPage'

@@ -99,6 +99,9 @@ async function* streamDocument(document: File, { signal, lastCompletedPage }: St
     throw new UnreadableFile(isLacking ? 'noneReadable' : 'noText')
 }
 
+/** Files that hold far more than people see of them: web pages, contacts, appointments, notebooks and transcripts. */
+const isShortened = (name: string, size: number): boolean => isWebPage(name, size) || /\.(?:vcf|ics|ipynb|vtt)$/i.test(name)
+
 /** A text as it stands, or that of a document or web page. What is large comes in pieces. */
 async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): AsyncGenerator<TextPiece> {
   const { signal, streamingThresholdBytes = 0 } = options
@@ -108,7 +111,7 @@ async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): As
   if (isRunningAsApp && streamingThresholdBytes > 0 && (size >= streamingThresholdBytes || size === 0)) {
     const info = await fetchStackFileInfo(source)
     const isLarge = info.size >= streamingThresholdBytes
-    const isPage = isWebPage(file.name, info.size)
+    const isPage = isShortened(file.name, info.size)
     if (isLarge && !info.isBinary && !isPage) {
       for await (const content of streamStackText(source, signal))
         yield { content: withoutFileData(content) }
@@ -118,7 +121,7 @@ async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): As
       return yield* streamDocument(await fetchLargeDocument(source, info, signal), options)
   }
   const answer = await fetchStackFile(source)
-  if (!isWebPage(file.name, answer.data.length) && (!answer.isBinary || isFileStitchable(file.name, answer.mimeType)))
+  if (!isShortened(file.name, answer.data.length) && (!answer.isBinary || isFileStitchable(file.name, answer.mimeType)))
     yield { content: withoutFileData(await decode(answer.data)) }
   else
     yield* streamDocument(convertibleFile(answer, file), options)

@@ -41,8 +41,10 @@ function readSlide(slide: Slide, totalPages: number): TextPiece {
   const pageNumber = numberOf(slide)
   const shown = [textOfAll(children), ...comments.map(comment => textOfNote(comment).trim())].join('\n')
   const said = tidy(textOfAll(notes), '\n')
+  // A slide that is a picture counts as a page without text.
+  const isEmpty = !shown.trim() && !said
   return {
-    content: `\n---\nSlide ${pageNumber}${metadata?.hidden ? ' (hidden)' : ''}\n${tidy(shown, '\n')}\n${said && `Notes:\n${said}\n`}`,
+    content: isEmpty ? '' : `\n---\nSlide ${pageNumber}${metadata?.hidden ? ' (hidden)' : ''}\n${tidy(shown, '\n')}\n${said && `Notes:\n${said}\n`}`,
     pageNumber,
     totalPages,
   }
@@ -62,6 +64,15 @@ function describe({ title, author, subject, keywords, created, modified }: Offic
 
 export type OfficeFileType = 'docx' | 'pptx' | 'odt' | 'odp' | 'epub'
 
+/** Tables and other files that lie in a text or on a slide, and the kinds of charts that the package does not know. Files in ".bin" are formulas, and what add-ins hide. */
+const OBJECT = /"[^"]*(?:embeddings\/|charts\/(?=chartEx))([^"]+)(?<!\.bin)"/g
+
+function nameObjects(files: ArchiveFiles): TextPiece[] {
+  const lists = Object.keys(files).filter(path => /^(?:word\/_rels\/document|ppt\/slides\/_rels\/slide)[^/]*\.xml\.rels$/.test(path))
+  const names = lists.flatMap(path => Array.from(new TextDecoder().decode(files[path]).matchAll(OBJECT), ([, name]) => name!))
+  return names.map(filePath => ({ content: '', filePath, isUnreadable: true }))
+}
+
 /** Texts, slides and books, with their formulas, the numbers of their clauses, and what stands in their diagrams and charts. */
 export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileType): Promise<ReadDocument> {
   const archive = packPlainly(prepareMarkup(files))
@@ -79,7 +90,8 @@ export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileTy
   })
   writeCharts(content, new Map(attachments.flatMap(({ name, chartData }) => chartData ? [[name, chartTable(chartData)]] : [])))
   const slides = content.filter(node => node.type === 'slide')
-  if (slides.length > 0)
-    return { metadata: describe(metadata), pieces: slides.map(slide => readSlide(slide, numberOf(slides.at(-1)!))) }
-  return { metadata: describe(metadata), pieces: [{ content: addHeaders(tidy(textOfAll(content), '\n\n'), readHeaders(auxiliary?.headers)) }] }
+  const pieces = slides.length > 0
+    ? slides.map(slide => readSlide(slide, numberOf(slides.at(-1)!)))
+    : [{ content: addHeaders(tidy(textOfAll(content), '\n\n'), readHeaders(auxiliary?.headers)) }]
+  return { metadata: describe(metadata), pieces: [...pieces, ...nameObjects(files)] }
 }

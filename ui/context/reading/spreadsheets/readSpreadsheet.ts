@@ -61,7 +61,7 @@ function showFilled(sheet: WorkSheet, date1904?: boolean): void {
   sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled.keys()) }, { ...end, c: Math.max(...filled.keys()) }) : undefined
 }
 
-function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolean, openDocumentSheets?: OpenDocumentSheets): ReadDocument {
+export function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolean, openDocumentSheets?: OpenDocumentSheets): ReadDocument {
   try {
     const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles, sheetStubs: true })
     const pieces = SheetNames.map((givenName, index): TextPiece => {
