@@ -9,7 +9,7 @@ export type IgnoreTest = (path: string, isFolder: boolean) => boolean
 /** Office programs put these beside a document that is open. */
 const LOCK_FILES = ['~$*', '.~lock.*#']
 
-/** What systems keep at the top of a disk: most of it is closed to users, and one closed folder ends a listing. The rest is rubbish. */
+/** What systems keep at the top of a disk: most of it is closed to users, the rest is rubbish. */
 const DISK_FOLDERS = [
   'lost+found',
   '.Trash-*',

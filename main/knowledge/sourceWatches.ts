@@ -8,7 +8,7 @@ import { watch } from 'chokidar'
 import { createIgnore, isOwnData } from './ignoreRules.ts'
 
 /** A file that is still being written is reported once, when it has kept its size for a while. */
-const OPTIONS = { persistent: true, ignoreInitial: true, awaitWriteFinish: { stabilityThreshold: 1000, pollInterval: 100 } }
+const OPTIONS = { persistent: true, ignoreInitial: true, ignorePermissionErrors: true, awaitWriteFinish: { stabilityThreshold: 1000, pollInterval: 100 } }
 
 const RETURN_CHECK_MS = 5000
 

@@ -22,6 +22,9 @@ export interface SourceStream { streamId: string, mimeType: string, isBinary: bo
 
 export interface FolderNode { name: string, path: string, ignored: boolean, children: FolderContentsNode[] }
 
+/** The type of a folder that the user may not open. It is listed like a file that cannot be read. */
+export const CLOSED_FOLDER = 'inode/directory'
+
 export interface FolderFileNode { name: string, path: string, ignored: boolean, mimeType: string, size?: number, mtimeMs?: number }
 
 export type FolderContentsNode = FolderNode | FolderFileNode

@@ -164,8 +164,6 @@ describe('a folder\'s contents', () => {
       '+vault/logseq',
       '+web',
       '+web/.gitignore',
-      '+web/build',
-      '+web/build/a.js',
       '-System Volume Information',
       '-both/.~lock.a.odt#',
       '-both/b.tmp',
@@ -179,6 +177,7 @@ describe('a folder\'s contents', () => {
       '-node_modules',
       '-vault/.trash',
       '-vault/logseq/bak',
+      '-web/build',
       '-web/cache',
     ])
   })

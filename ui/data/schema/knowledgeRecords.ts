@@ -75,6 +75,8 @@ export interface KnowledgeStackWebLink extends KnowledgeStackItem {
   description?: string
   tokenBudget?: number
   storagePath?: string
+  /** The next compose reads the page again. Until then its copy counts. */
+  isOutdated?: boolean
 }
 
 export interface KnowledgeStackConversation extends KnowledgeStackItem {

@@ -1,3 +1,4 @@
+import type { FolderContentsNode } from '#shared/channels/knowledgeSources.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
@@ -5,6 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { sql } from 'drizzle-orm'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { CLOSED_FOLDER } from '#shared/channels/knowledgeSources.ts'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { describeGaps } from '#ui/context/attachments/describeGaps.ts'
@@ -43,6 +45,8 @@ vi.mock('../embedding/generateEmbeddings.ts', () => ({ generateEmbeddings: embed
 /** What the worker finds in a document. */
 const readPieces = vi.hoisted(() => vi.fn())
 vi.mock('#ui/context/reading/streamFileContents.ts', () => ({ async* streamAttachmentFileContents() { yield { contentStream: readPieces() } } }))
+const readWebpage = vi.hoisted(() => vi.fn())
+vi.mock('#ui/webdata/reading/readWebpage.ts', () => ({ readWebpage }))
 vi.mock('#ui/core/desktop.ts', async original => ({ ...await original<object>(), isRunningAsApp: true, requireDesktopApi: () => globalThis.desktopApi }))
 
 let desktop: ReturnType<typeof openKnowledge>
@@ -225,6 +229,74 @@ it('reads again what has changed unnoticed when the user composes', async () => 
   // One file of the folder cannot be read.
   await updateKnowledgeStack(stack.id, { folders: [{ id: 'f', processingStatus: 'error', name: 'below', path: below, watchMode: 'manual' }] })
   expect(composeStateOf((await fetchKnowledgeStackById(stack.id))!)).toMatchObject({ phase: 'failed', mayBeStale: true })
+})
+
+it('reads a web page again that has changed, and goes on finding its old text while the site is away', async () => {
+  const say = (content: string) => readWebpage.mockResolvedValue({ data: { title: 'Times', content } })
+  say('The ferry leaves at nine.')
+  const stack = await makeStack({ webLinks: [{ ...pending, id: 'times', title: '', url: 'https://ferry.example' }] })
+  const lookForChanges = async () => (await stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })).unwrap()
+  const find = async () => (await desktop.store('search', { knowledgeStackId: stack.id, workspaceSlug: 'default', searchType: 'keyword', queryText: 'ferry', matchCount: 5 })).map(({ chunkText }) => chunkText)
+  expect(composeStateOf(await stack.compose())).toMatchObject({ phase: 'ready', mayBeStale: true })
+  say('The ferry leaves at ten.')
+  await lookForChanges()
+  expect(await find()).toEqual(['The ferry leaves at ten.'])
+
+  readWebpage.mockRejectedValue(new Error('away'))
+  const { awayItems } = useKnowledgeStackV2ProcessingStore()
+  expect(await lookForChanges()).toMatchObject({ status: 'completed' })
+  expect(awayItems.has('times')).toBe(true)
+  await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'times', itemType: 'webLinks' })
+  expect(await stack.compose()).toMatchObject({ webLinks: [{ processingStatus: 'error' }] })
+  expect(await find()).toEqual(['The ferry leaves at ten.'])
+  await stack.store.forceComposeKnowledgeStackV2({ id: stack.id })
+  expect(await stack.compose()).toMatchObject({ webLinks: [{ processingStatus: 'completed' }] })
+  expect(awayItems.has('times')).toBe(false)
+
+  say('The ferry leaves at five.')
+  await lookForChanges()
+  expect(await find()).toEqual(['The ferry leaves at five.'])
+})
+
+it('sends no private keys, but all else that stands in their files', async () => {
+  const key = '-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXk\n-----END OPENSSH PRIVATE KEY-----'
+  await writeFile(join(folder, 'key.txt'), key)
+  await writeFile(join(folder, 'office.conf'), `remote ferry.example\n${key}\nverb 3`)
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  expect(await stack.compose()).toMatchObject({ status: 'completed' })
+  expect(embed.mock.calls.flatMap(([texts]) => texts)).toEqual(['remote ferry.example\n\nverb 3'])
+})
+
+it('keeps what it has of a subfolder that was closed, names it, and takes in the others', async () => {
+  const closed = join(folder, 'closed')
+  await mkdir(closed)
+  await writeFile(join(closed, 'crew.txt'), 'Ann and Bob know the ferry.')
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  await stack.compose()
+  await writeFile(join(folder, 'times.txt'), 'The ferry leaves at nine.')
+  // The tests may run as a user to whom every folder is open.
+  const ask = desktop.call as (channel: string, ...values: unknown[]) => Promise<unknown>
+  const close = (nodes: FolderContentsNode[]) => nodes.map(node => node.path === closed ? { name: node.name, path: closed, ignored: false, mimeType: CLOSED_FOLDER, mtimeMs: 0 } : node)
+  vi.stubGlobal('desktopApi', { ...globalThis.desktopApi, async sendAndReceive(channel: string, ...values: unknown[]) {
+    const answer = await ask(channel, ...values)
+    return channel === 'knowledgeStackV2:getFolderContents' ? close(answer as FolderContentsNode[]) : answer
+  } })
+  for (let run = 0; run < 2; run++) {
+    expect((await stack.store.composeKnowledgeStackV2({ id: stack.id, comparesSources: true })).unwrap()).toMatchObject({ folders: [{ error: { context: { failedFiles: [{ path: closed }] } } }] })
+    expect(await stack.documents()).toEqual({ 'crew.txt': 1, 'times.txt': 1 })
+  }
+})
+
+it('reads the scans of a folder again only when they change, and names them each time', async () => {
+  await writeFile(join(folder, 'deed.pdf'), '%PDF')
+  readPieces.mockReset().mockReturnValue([{ content: '\n', pageNumber: 1, totalPages: 1 }])
+  const stack = await makeStack({ folders: [{ ...pending, id: 'f', name: 'sources', path: folder }] })
+  for (const [name, reads] of [['times.txt', 1], ['crew.txt', 1], ['deed.pdf', 2]] as const) {
+    await writeFile(join(folder, name), 'The ferry leaves at nine.')
+    await stack.store.markItemForReprocessing({ knowledgeStackId: stack.id, itemId: 'f', itemType: 'folders' })
+    expect(await stack.compose()).toMatchObject({ folders: [{ error: { context: { failedFiles: [{ name: 'deed.pdf', message: 'The file holds no text.' }] } } }] })
+    expect(readPieces).toHaveBeenCalledTimes(reads)
+  }
 })
 
 it('passes over what holds no text in a folder, but not over documents that cannot be read', async () => {

@@ -20,7 +20,7 @@ import { FILES_AT_ONCE, workThrough } from './stackRun.ts'
 
 const MANIFEST_EVERY_MS = 2000
 
-const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[tsp]|rtf|pages|numbers|key)$/i
+const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[tsp]|rtf|pages|numbers|key|hwpx?|jtd)$/i
 
 /** A font, a song or a database among the files of a folder is no failure. A document that cannot be read is one, as is a text by its name: unknown files are texts by their type. */
 function isWithoutText({ name }: KnowledgeStackFile, error: unknown): boolean {
@@ -55,7 +55,7 @@ async function composeMembers<Member extends KnowledgeStackFile>(
   const manifest = await readFolderManifest(place, ownerPath)
   const documents = await listDocumentsOfOwner(run, owner, ownerPath)
   addFinished(manifest, members, documents)
-  const { total, toCompose, removed } = planFolder(manifest, members)
+  const { total, toCompose, removed, mayBeGone } = planFolder(manifest, members)
   const known = new Set(members.map(({ id }) => id))
   const places = new Set(toCompose.map(({ path }) => path))
   /** A file that was renamed or moved has kept its size and time. Several may share them: each has its own. */
@@ -64,15 +64,17 @@ async function composeMembers<Member extends KnowledgeStackFile>(
     const places = placesBySource.get(source) ?? []
     return (places.length > 1 ? places.shift() : places[0])?.path
   }
+  const unlisted = documents.filter(({ itemId, documentMetadata: { filePath } }) => !known.has(itemId) && mayBeGone(filePath))
   /** Documents that the store has under other ids, by the place of their file. They are deleted once the new ones are stored. */
-  const earlier = Map.groupBy(documents.filter(({ itemId }) => !known.has(itemId)), ({ documentMetadata: { filePath, fileSize, lastModifiedAt } }) =>
+  const earlier = Map.groupBy(unlisted, ({ documentMetadata: { filePath, fileSize, lastModifiedAt } }) =>
     places.has(filePath as string) ? filePath as string : placeOfRenamed(`${fileSize} ${lastModifiedAt}`))
   const deleteEarlier = (path?: string) => deleteItemChunks(knowledgeStackId, (earlier.get(path) ?? []).map(({ itemId }) => itemId))
   await deleteEarlier()
   removed.forEach(path => delete manifest.completed[path])
   await writeFolderManifest(place, manifest)
-  const failedFiles: FileFailure[] = []
-  let done = total - toCompose.length
+  /** Begins with the scans that have not changed: reading them again would take long and find nothing. */
+  const failedFiles = members.flatMap(({ path }) => places.has(path) ? [] : manifest.completed[path]?.failure ?? [])
+  let done = total - toCompose.length - failedFiles.length
   /** The sum of the parts that are done of unfinished files. */
   let underWay = 0
   /** A file that begins anew with smaller chunks takes nothing back of what was told. */
@@ -123,8 +125,12 @@ async function composeMembers<Member extends KnowledgeStackFile>(
       }
       logError('[ks2] compose folder file failed', member.path, error)
       const { message, timestamp, context } = failures.record(error, { id: member.id, type: item.type, name: member.name })
-      failedFiles.push({ path: member.path, name: member.name, message, timestamp, context, source: entry })
-      if (!manifest.completed[member.path]?.lastCompletedPage)
+      const failure: FileFailure = { path: member.path, name: member.name, message, timestamp, context, source: entry }
+      failedFiles.push(failure)
+      // What an older store found in the file stays as long as the file is tried again.
+      if (error instanceof UnreadableFile && error.reason === 'noText' && !earlier.has(member.path))
+        manifest.completed[member.path] = { ...entry, failure }
+      else if (!manifest.completed[member.path]?.lastCompletedPage)
         delete manifest.completed[member.path]
     }
     finally {

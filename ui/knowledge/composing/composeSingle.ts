@@ -51,15 +51,15 @@ export async function composeConversation(run: StackRun, item: KnowledgeStackCon
   run.readSources.set(item.id, now)
 }
 
-/** Reads a link that has no text yet, as in a stack that was only just saved. */
+/** Reads a link that has no text yet, as in a stack that was only just saved, or whose page has changed. */
 async function withText<Link extends KnowledgeStackWebLink | KnowledgeStackYouTubeLink>(
   { knowledgeStackId, workspaceSlug, signal }: StackRun,
   kind: LinkKind,
   link: Link,
 ): Promise<Link> {
-  if (link.storagePath)
+  if (link.storagePath && !(link as KnowledgeStackWebLink).isOutdated)
     return link
-  const facts = await readLink(kind, { knowledgeStackId, workspaceSlug }, link, signal)
+  const facts = { ...await readLink(kind, { knowledgeStackId, workspaceSlug }, link, signal), isOutdated: undefined }
   await updateStackItems(knowledgeStackId, kind, item => item.id === link.id ? { ...item, ...facts } as KnowledgeStackItem : item)
   return { ...link, ...facts }
 }

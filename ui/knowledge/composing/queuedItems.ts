@@ -20,12 +20,12 @@ const wasComposed = ({ processingStatus }: QueuedItem) => ['completed', 'needsRe
 /** Whether the item's chunks stay, whatever becomes of its source. */
 export const isKept = (item: QueuedItem): boolean => isLocked(item) || (item.watchMode === 'ignore' && wasComposed(item))
 
-/** Queues an item for a store that has nothing of it yet. */
+/** Queues an item for a store that has nothing of it yet. A web page is taken from its copy, since its site may be gone. */
 export function queueForNewStore<Item extends QueuedItem>(item: Item, status: 'pending' | 'needsReprocessing'): Item {
   if (item.watchMode === 'ignore' && !isKept(item))
     return item
   const lockAfter = isLocked(item) ? item.processingStatus : item.lockAfter ?? (item.watchMode === 'ignore' ? 'completed' : undefined)
-  return { ...withStatus(item, status), checkpointPage: undefined, lockAfter }
+  return { ...withStatus(item, status), checkpointPage: undefined, isOutdated: undefined, lockAfter }
 }
 
 /** An item as it stays in its stack after a run. */

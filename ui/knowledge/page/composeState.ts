@@ -5,7 +5,7 @@ import { composableItemsOf, isQueued } from '../composing/queuedItems.ts'
 import { countSearchableChunks, isProtected, itemsOf, needsEmbeddingIndexRebuild } from '../records/indexState.ts'
 import { hasClassicStore, keepsClassicStore } from '../records/nextGenMarker.ts'
 import { countFailedItems } from '../records/processingErrors.ts'
-import { comparedItemsOf, FOLLOWED_LISTS, followedItemsOf, isFollowing } from '../watching/changedSources.ts'
+import { COMPARED_LISTS, comparedItemsOf, followedItemsOf, isFollowing } from '../watching/changedSources.ts'
 
 /** What a stack needs next. Texts: `knowledgeStack.compose.<phase>`. */
 export interface ComposeState {
@@ -21,7 +21,7 @@ export interface ComposeState {
 const isFailedFolder = ({ processingStatus, watchMode }: WatchedItem) => processingStatus === 'error' && watchMode !== 'ignore'
 
 function mayBeStale(stack: KnowledgeStackRow): boolean {
-  return FOLLOWED_LISTS.some((list) => {
+  return COMPARED_LISTS.some((list) => {
     const followed = isFollowing(stack) ? followedItemsOf(stack, list) : []
     const failed = list === 'folders' || list === 'conversationProjects' ? composableItemsOf(stack, list).filter(isFailedFolder) : []
     return [...comparedItemsOf(stack, list), ...failed].some(item => !item.ignored && !followed.includes(item))

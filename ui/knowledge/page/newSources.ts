@@ -80,10 +80,11 @@ export function noteSource(title: string, content: string): KnowledgeStackNote {
   return { ...fresh(), type: 'note', title, content, createdAt: now, updatedAt: now }
 }
 
-/** The first line of a dropped text is its title. */
+/** The first line of a dropped text is its title. A line that is too long for that stays in the text, too. */
 export function noteFromText(text: string): KnowledgeStackNote {
   const [first = '', ...rest] = text.split(/\r?\n/)
-  return noteSource(beginningOf(first, MAX_NOTE_TITLE).trim() || 'Untitled', rest.join('\n').trim() || text.trim())
+  const others = first.length > MAX_NOTE_TITLE ? '' : rest.join('\n').trim()
+  return noteSource(beginningOf(first, MAX_NOTE_TITLE).trim() || 'Untitled', others || text.trim())
 }
 
 export async function chooseOnDisk(kind: 'files' | 'folders'): Promise<object[]> {

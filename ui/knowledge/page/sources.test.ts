@@ -24,7 +24,7 @@ describe('new sources', () => {
     ['one line', 'one line', 'one line'],
     ['Pier\r\n\r\nIn the north', 'Pier', 'In the north'],
     ['\n\ntext', 'Untitled', 'text'],
-    [`${'a'.repeat(200)}\nrest`, 'a'.repeat(120), 'rest'],
+    [`${'a'.repeat(200)}\nrest`, 'a'.repeat(120), `${'a'.repeat(200)}\nrest`],
   ])('become a note when %j is dropped', (text, title, content) => {
     expect(noteFromText(text)).toMatchObject({ title, content, processingStatus: 'pending' })
   })

@@ -1,6 +1,6 @@
 import type { KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
-import type { FolderManifest } from '../sources/folderFiles.ts'
+import type { FileAsRead } from '../sources/folderFiles.ts'
 import type { ItemList } from './knowledgeStacks.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -27,7 +27,7 @@ export interface FileFailure {
   timestamp: string
   context?: Record<string, unknown>
   /** The file as it was when it failed; earlier versions did not note that. */
-  source?: FolderManifest['completed'][string]
+  source?: FileAsRead
 }
 
 /** How errors name the kind of their source. */

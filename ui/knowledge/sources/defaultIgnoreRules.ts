@@ -12,9 +12,19 @@ Thumbs.db
 # Development files
 node_modules/
 .git/
-.env
-.env.local
-.env.*.local
+
+# Passwords
+*.env
+.env.*
+!.env.example
+!.env.sample
+!.env.template
+.netrc
+.pgpass
+.vault_pass*
+*.ppk
+.git-credentials
+*.tfstate*
 
 # Build outputs
 dist/
@@ -37,6 +47,39 @@ out/
 *.zip
 *.tar.gz
 *.rar
+
+# Programs and unfinished downloads
+*.jar
+*.war
+*.apk
+*.aab
+*.ipa
+*.whl
+*.xpi
+*.vsix
+*.nupkg
+*.appx*
+*.msix*
+*.msi
+**/*.app/Contents/
+*.crdownload
+*.part
+*.download
+
+# Shapes of CAD programs and printers: millions of coordinates
+*.step
+*.stp
+*.iges
+*.igs
+*.ifc
+*.x_t
+*.sat
+*.dxf
+*.stl
+*.obj
+*.ply
+*.wrl
+*.gcode
 
 # Image files
 *.jpg

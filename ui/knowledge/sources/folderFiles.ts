@@ -1,21 +1,31 @@
 import type { FolderContentsNode } from '#shared/channels/knowledgeSources.ts'
 import type { KnowledgeStackDocumentSummary } from '#shared/channels/knowledgeStore.ts'
 import type { KnowledgeStackFile, KnowledgeStackFolderItem } from '#ui/data/schema/knowledgeRecords.ts'
+import type { FileFailure } from '../records/processingErrors.ts'
+import { CLOSED_FOLDER } from '#shared/channels/knowledgeSources.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { foldersAbove } from '#ui/data/folderTree.ts'
+import { isBelow } from '../composing/itemDocument.ts'
 import { fetchKnowledgeStackFolders } from '../records/knowledgeStacks.ts'
 import { DEFAULT_IGNORE_RULES } from './defaultIgnoreRules.ts'
 
 interface StackFolder { workspaceSlug: string, knowledgeStackId: string, folderId: string }
+
+/** A file as it was when it was read. */
+export interface FileAsRead { itemId: string, size: number, modifiedAt: string }
 
 /** What of a folder is in the store: each file as it was when its chunks were made. */
 export interface FolderManifest {
   folderPath: string
   /** Chunks that the store got before this time do not count. */
   begunAt: string
-  completed: Record<string, { itemId: string, size: number, modifiedAt: string, lastCompletedPage?: number }>
+  completed: Record<string, FileAsRead & {
+    lastCompletedPage?: number
+    /** Why a file that was read to its end is not in the store: a scan without text. */
+    failure?: FileFailure
+  }>
 }
 
 /** The id depends on the place alone, so that a changed file replaces its old self. */
@@ -108,11 +118,15 @@ export function planFolder<Member extends KnowledgeStackFile & { isArchived?: bo
   const isUnchanged = ({ path, size = 0, lastModifiedAt }: KnowledgeStackFile) =>
     [0, size].includes(completed[path]?.size ?? -1) && completed[path]?.modifiedAt === lastModifiedAt
   const paths = new Set(files.map(({ path }) => path))
+  const closedFolders = files.filter(({ type }) => type === CLOSED_FOLDER)
+  /** Nobody knows whether a file in a closed folder is still there. */
+  const mayBeGone = (path: unknown) => !closedFolders.some(folder => isBelow(path, folder.path))
   const toCompose = files.filter(file => !isUnchanged(file) || completed[file.path]!.lastCompletedPage)
   return {
     total: files.length,
     toCompose,
-    removed: Object.keys(completed).filter(path => !paths.has(path)),
+    removed: Object.keys(completed).filter(path => !paths.has(path) && mayBeGone(path)),
+    mayBeGone,
     changed: toCompose.filter(file => completed[file.path] && !isUnchanged(file)),
     added: toCompose.filter(({ path }) => !completed[path]),
   }

@@ -10,6 +10,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { readVideo } from '#ui/webdata/reading/desktopReader.ts'
 import { readWebpage } from '#ui/webdata/reading/readWebpage.ts'
 import { describeLinkFailure } from './linkFailure.ts'
+import { readCachedText } from './readItem.ts'
 import { writeCachedKnowledgeStackFile } from './stackFiles.ts'
 
 export type LinkKind = 'webLinks' | 'youTubeLinks'
@@ -44,6 +45,13 @@ async function readPage(
   if (isBlankPage(read.value.data))
     throw describeLinkFailure(url, new Error(t('attachments.unreadable.emptyPage')))
   return { facts: { title: ownTitle?.trim() || title, description: ownDescription?.trim() || description }, fileName: 'page.md', content }
+}
+
+/** Whether a page says something else than the stack's copy of it. A copy that is lost has to be read again, too. */
+export async function hasPageChanged(link: KnowledgeStackWebLink, signal?: AbortSignal): Promise<boolean> {
+  const { content } = await readPage(link, signal)
+  const copy = await Result.from(() => readCachedText(link.storagePath ?? '', link.title))
+  return copy.isErr || copy.value !== content
 }
 
 async function readTranscript({ url, title: ownTitle, videoId = parseYouTubeVideoId(url) }: KnowledgeStackYouTubeLink, signal?: AbortSignal) {

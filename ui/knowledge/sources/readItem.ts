@@ -37,7 +37,7 @@ async function decode(data: string | Uint8Array): Promise<string> {
   return decoderFor(data).decode(data)
 }
 
-async function readCachedText(storagePath: string, name: string): Promise<string> {
+export async function readCachedText(storagePath: string, name: string): Promise<string> {
   return decode((await fetchStackFile({ path: storagePath, loadMode: 'static', name })).data)
 }
 
@@ -67,7 +67,7 @@ async function fetchLargeDocument(source: SourceOfFile, { mimeType: type, size }
     if (kind === 'picture' || kind === 'media')
       throw new UnreadableFile('noText')
     if (kind === 'text')
-      (await import('#ui/context/reading/readPlainText.ts')).decodeText(piece)
+      await (await import('#ui/context/reading/readPlainText.ts')).decodeText(piece)
     if (size >= MAX_FILE_SIZE)
       throw new UnreadableFile('tooLarge')
     // The browser keeps blobs on the disk when they are many.
@@ -117,7 +117,8 @@ async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): As
         yield { content: withoutFileData(content) }
       return
     }
-    if (isLarge && (isPage || !isFileStitchable(file.name, info.mimeType)))
+    // By its name, such a film may also be a program.
+    if (isLarge && (isPage || info.mimeType === 'video/mp2t' || !isFileStitchable(file.name, info.mimeType)))
       return yield* streamDocument(await fetchLargeDocument(source, info, signal), options)
   }
   const answer = await fetchStackFile(source)
@@ -129,11 +130,15 @@ async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): As
 
 export interface StreamOptions { signal?: AbortSignal, streamingThresholdBytes?: number, lastCompletedPage?: number }
 
+/** Files with keys have any name, and some hold other texts, too. */
+const PRIVATE_KEYS = /-----BEGIN ([A-Z ]{0,20}PRIVATE KEY(?: BLOCK)?)-----(?:(?!-----)[\s\S]){0,99999}-----END \1-----/g
+
+/** The text of a source as it goes to the embedding service, which gets no private keys. */
 export async function* streamItemContent(item: ComposeItem, options: StreamOptions = {}): AsyncGenerator<TextPiece> {
-  if (item.type === 'file')
-    yield* streamFile(item.data, options)
-  else
-    yield { content: await readItemContent(item, options.signal) }
+  if (item.type !== 'file')
+    return yield { content: await readItemContent(item, options.signal) }
+  for await (const piece of streamFile(item.data, options))
+    yield { ...piece, content: piece.content.replace(PRIVATE_KEYS, '') }
 }
 
 export async function readItemContent(item: ComposeItem, signal?: AbortSignal): Promise<string> {

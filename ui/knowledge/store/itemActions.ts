@@ -56,8 +56,12 @@ export function updateKnowledgeStackItems(id: string, changes: KnowledgeStackCha
 
 export function markStackItemsForReprocessing(id: string, itemIds: readonly string[], list: ItemList): Promise<Result<KnowledgeStackRow>> {
   return Result.from(() => write(id, stack => ({
-    // Reads a PDF from its first page again: the pages that are stored may have changed, too.
-    ...changeItems(stack, list, itemIds, item => ({ ...withStatus(item, 'needsReprocessing'), checkpointPage: undefined })),
+    ...changeItems(stack, list, itemIds, item => ({
+      ...withStatus(item, 'needsReprocessing'),
+      // Reads a PDF from its first page again: the pages that are stored may have changed, too.
+      checkpointPage: undefined,
+      ...list === 'webLinks' && { isOutdated: true },
+    })),
     status: 'needsReprocessing',
     extras: staleStats(stack.extras, `Item marked for reprocessing: ${itemIds.join(', ')}`),
   })))

@@ -8,7 +8,7 @@ import { isQueued } from '../composing/queuedItems.ts'
 import { itemsOf } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
-import { comparedItemsOf, findSourceChange, FOLLOWED_LISTS } from '../watching/changedSources.ts'
+import { COMPARED_LISTS, comparedItemsOf, findSourceChange, FOLLOWED_LISTS } from '../watching/changedSources.ts'
 import { markStackItemsForReprocessing } from './itemActions.ts'
 import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 
@@ -33,11 +33,13 @@ function tellOutcome({ title }: KnowledgeStackRow, unread: string[], hasWork: bo
 export async function markChangedSources(stack: KnowledgeStackRow, signal: AbortSignal): Promise<KnowledgeStackRow> {
   let marked = stack
   const unread: string[] = []
-  for (const list of FOLLOWED_LISTS) {
+  // Many pages take minutes, for which nobody waits who has just added a file. What has failed may do so for ever.
+  const hasNew = itemsOf(stack).some(item => isQueued(item) && item.processingStatus !== 'error')
+  for (const list of hasNew ? FOLLOWED_LISTS : COMPARED_LISTS) {
     const changedIds: string[] = []
     for (const item of comparedItemsOf(stack, list)) {
+      const changed = await Result.from(() => findSourceChange(stack, list, item, signal))
       signal.throwIfAborted()
-      const changed = await Result.from(() => findSourceChange(stack, list, item))
       useKnowledgeStackV2ProcessingStore().noteWhetherAway(item.id, changed.isErr)
       if (changed.isErr) {
         logWarn('[ks2] a source could not be compared', { knowledgeStackId: stack.id, itemId: item.id, error: changed.error })

@@ -26,6 +26,8 @@ export const useKnowledgeStackV2ProcessingStore = defineStore('knowledgeStackV2P
     const before = itemsProcessingStatus.value.get(itemId)
     const defined = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)) as Pick<ItemEntry, 'status'>
     itemsProcessingStatus.value.set(itemId, { progress: 0, ...before, ...defined })
+    if (given.status === 'completed')
+      awayItems.value.delete(itemId)
   }
 
   function forgetItems(matches: (entry: ItemEntry) => boolean): void {

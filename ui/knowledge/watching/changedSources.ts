@@ -1,4 +1,4 @@
-import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProject, KnowledgeStackWatchMode } from '#ui/data/schema/knowledgeRecords.ts'
+import type { KnowledgeStackConversation, KnowledgeStackFile, KnowledgeStackFolderItem, KnowledgeStackItem, KnowledgeStackProject, KnowledgeStackWatchMode, KnowledgeStackWebLink } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { ItemList } from '../records/knowledgeStacks.ts'
 import type { FileFailure } from '../records/processingErrors.ts'
@@ -17,6 +17,7 @@ import { isArchived } from '../records/stackMarks.ts'
 import { isAtRest } from '../records/usersPause.ts'
 import { countMessages } from '../sources/conversationSources.ts'
 import { addFinished, findIgnoreRules, listFolderFileItems, planFolder, readFolderManifest } from '../sources/folderFiles.ts'
+import { hasPageChanged } from '../sources/linkSources.ts'
 
 export type WatchedItem = KnowledgeStackItem & {
   loadMode?: string
@@ -31,20 +32,24 @@ export type WatchedItem = KnowledgeStackItem & {
 export const FOLLOWED_LISTS = ['files', 'folders', 'conversations', 'conversationProjects'] as const satisfies readonly ItemList[]
 export type FollowedList = typeof FOLLOWED_LISTS[number]
 
+/** The kinds of sources that are compared when the user asks for it. Nobody reads web pages unasked. */
+export const COMPARED_LISTS = [...FOLLOWED_LISTS, 'webLinks'] as const
+type ComparedList = typeof COMPARED_LISTS[number]
+
 /** Whether a stack follows its sources: one that is archived or at rest does not. */
 export const isFollowing = (stack: KnowledgeStackRow) => !isArchived(stack) && !isAtRest(stack)
 
-function isFollowed(list: FollowedList, { ignored, processingStatus, loadMode, watchMode }: WatchedItem): boolean {
+function isFollowed(list: ComparedList, { ignored, processingStatus, loadMode, watchMode }: WatchedItem): boolean {
   const isFree = !ignored && processingStatus !== 'lockedTemporary' && processingStatus !== 'lockedPermanent'
   return isFree && (list === 'files' ? loadMode === 'sync' : watchMode === 'watchReprocess' || watchMode === 'watchCompose')
 }
 
-export function followedItemsOf(stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] {
+export function followedItemsOf(stack: KnowledgeStackRow, list: ComparedList): WatchedItem[] {
   return composableItemsOf(stack, list).filter(item => isFollowed(list, item))
 }
 
 /** The sources to compare when the user composes, also those that nobody watches. */
-export function comparedItemsOf(stack: KnowledgeStackRow, list: FollowedList): WatchedItem[] {
+export function comparedItemsOf(stack: KnowledgeStackRow, list: ComparedList): WatchedItem[] {
   // A file of an older version may have a copy; then the copy counts.
   return (composableItemsOf(stack, list) as WatchedItem[]).filter(({ processingStatus, opfsPath, loadMode = opfsPath ? 'static' : 'dynamic', watchMode }) =>
     processingStatus === 'completed' && loadMode !== 'static' && watchMode !== 'ignore')
@@ -135,7 +140,12 @@ async function findChangedMembers(
 }
 
 /** Compares a source with what the stack has read of it. */
-export async function findSourceChange(stack: KnowledgeStackRow, list: FollowedList, item: WatchedItem): Promise<SourceChange | undefined> {
+export async function findSourceChange(
+  stack: KnowledgeStackRow,
+  list: ComparedList,
+  item: WatchedItem,
+  signal?: AbortSignal,
+): Promise<SourceChange | undefined> {
   switch (list) {
     case 'files':
       // Before its first compose a file's size may be unknown. In an older stack it is compared all the same, since such a stack is only composed automatically.
@@ -151,5 +161,7 @@ export async function findSourceChange(stack: KnowledgeStackRow, list: FollowedL
       return findConversationChange(item as KnowledgeStackConversation)
     case 'conversationProjects':
       return findChangedMembers(stack, item, item.projectId!, async () => await listProjectMembers(item as KnowledgeStackProject) ?? [])
+    case 'webLinks':
+      return await hasPageChanged(item as KnowledgeStackWebLink, signal) ? {} : undefined
   }
 }
