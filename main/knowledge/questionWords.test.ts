@@ -8,6 +8,8 @@ it.each([
   ['about 10^5 cells', 'Samples held 10⁵ of them'],
   ['10^-3', 'less than 10⁻³ mol'],
   ['Does CO2 sink?', 'CO2 is heavier than air'],
+  ['Does CO2 sink?', 'CO₂ is heavier than air'],
+  ['Is CO₂ heavy?', 'CO2 sinks'],
 ])('finds %s in: %s', (question, text) => {
   const db = new DatabaseSync(':memory:')
   db.exec('CREATE VIRTUAL TABLE texts USING fts5 (text)')

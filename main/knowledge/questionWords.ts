@@ -10,6 +10,9 @@ export const longestWords = (words: string[]): string[] => [...new Set(words)].s
 /** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. Among the signs lies the Hebrew hyphen, which parts words. */
 const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&&[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]]/gv, '')
 
+/** Japanese offices write "A4" and "Ａ４", "テープ" and "ﾃｰﾌﾟ". */
+export const inOneWidth = (text: string): string => text.replace(/[\uFF01-\uFF9F]+/g, signs => signs.normalize('NFKC'))
+
 /** People type "m2", "14C" and "10^5" for "m²", "¹⁴C" and "10⁵", which the index takes for other words. */
 function raiseDigits(term: string): string {
   return term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
@@ -19,8 +22,14 @@ function raiseDigits(term: string): string {
 const quote = (term: string): string => `"${term.replaceAll('"', '""')}"`
 const termsIn = (text: string): string[] => withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
 
-/** A query for each word of a text. */
-export const toWordQueries = (text: string): string[] => longestWords(termsIn(text).flatMap(term => [term, raiseDigits(term)])).map(quote)
+/** Texts have "CO₂" where people type "CO2", and the other way round. */
+const lowerDigits = (term: string): string => term.replace(/(?<=[\p{L})\]]\d*)\d/gu, digit => '₀₁₂₃₄₅₆₇₈₉'[Number(digit)]!)
+const withoutLowDigits = (term: string): string => term.replace(/[\u2080-\u2089]/g, digit => digit.normalize('NFKC'))
+
+/** A query for each word of a text, and for the other ways to write its digits. */
+export function toWordQueries(text: string): string[] {
+  return [...new Set(longestWords(termsIn(text)).flatMap(term => [term, raiseDigits(term), lowerDigits(term), withoutLowDigits(term)]))].map(quote)
+}
 
 export const toTextQuery = (text: string, joint: Joint = ' '): string => (joint === ' ' ? termsIn(text).map(quote) : toWordQueries(text)).join(joint)
 
@@ -29,10 +38,14 @@ const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー\uFF70\uFF9E\uFF9F
 const UNSPACED_RUNS = new RegExp(UNSPACED, 'gu')
 
 /** What the index gets of a text. Blanks part these scripts from the names and numbers in them, which it then finds. */
-export const toIndexText = (text: string): string => withoutVowelSigns(text).replace(UNSPACED_RUNS, ' $& ')
+export const toIndexText = (text: string): string => withoutVowelSigns(inOneWidth(text)).replace(UNSPACED_RUNS, ' $& ')
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
-export const wordsIn = (text: string): string[] => [...segmenter.segment(text)].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
+
+/** Parts a text as the index does first, or "100บาท" would be one word. */
+export function wordsIn(text: string): string[] {
+  return [...segmenter.segment(text.replace(UNSPACED_RUNS, ' $& '))].filter(({ isWordLike }) => isWordLike).map(({ segment }) => segment)
+}
 
 /** The words of a question that an index does not know, and the rest of it. */
 export function splitQuestion(text: string): { unspaced: string[], indexed: string } {

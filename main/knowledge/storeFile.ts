@@ -112,8 +112,8 @@ function settleDimensions(db: DatabaseSync, requested: unknown, log: ThreadLog):
 }
 
 /** Marks stores whose index has all texts as `toIndexText` makes them. It is no new `user_version`, by which older versions of the program would take the store for a foreign one. */
-export const markNewIndex = (db: DatabaseSync): void => db.exec(`INSERT OR REPLACE INTO knowledgeStackMeta (key, value) VALUES ('indexText', 'parted')`)
-export const hasNewIndex = (db: DatabaseSync): boolean => Boolean(db.prepare(`SELECT 1 FROM knowledgeStackMeta WHERE key = 'indexText'`).get())
+export const markNewIndex = (db: DatabaseSync): void => db.exec(`INSERT OR REPLACE INTO knowledgeStackMeta (key, value) VALUES ('indexText', 'oneWidth')`)
+export const hasNewIndex = (db: DatabaseSync): boolean => Boolean(db.prepare(`SELECT 1 FROM knowledgeStackMeta WHERE key = 'indexText' AND value = 'oneWidth'`).get())
 
 /** Does all of the work or none. Within another transaction, the work belongs to that one. */
 export function inTransaction<T>(db: DatabaseSync, work: () => T): T {
@@ -143,6 +143,8 @@ export function openStore(path: string, log: ThreadLog, vectorDimensions?: numbe
   try {
     // A store may come from an archive: what its schema calls must be harmless.
     db.exec('PRAGMA trusted_schema = OFF; PRAGMA cache_size = -65536; PRAGMA foreign_keys = ON')
+    // Else deleted texts stay readable in the file until their place is used again.
+    db.exec('PRAGMA secure_delete = ON')
     // A compose writes the same pages again and again. Large pages and rare checkpoints save most of that.
     db.exec('PRAGMA page_size = 8192; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 8000')
     // The package only looks whether the machine has musl, on which our Node need not run.

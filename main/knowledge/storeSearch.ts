@@ -1,12 +1,13 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 import type { Joint } from './questionWords.ts'
-import { createWordShare, longestWords, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn } from './questionWords.ts'
+import { createWordShare, inOneWidth, longestWords, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
+import { createHeadFinder } from './tableHead.ts'
 
 const MAX_HITS = 30
 /** The vector index finds no more at once. */
-const MOST_NEIGHBOURS = 4096
+const MOST_CANDIDATES = 4096
 /** Softens how much the first ranks of a list weigh against the later ones. */
 const RANK_OFFSET = 60
 /** So many texts with only some of the question's words are added to a hybrid search. More of them would take the places of texts that fit by their meaning. */
@@ -17,7 +18,10 @@ const COMMON_SHARE = 10
 /** So many chunks with a rare number are added to those with the most words. */
 const MOST_NUMBERED_HITS = 2
 
-type Hit = Omit<KnowledgeStackSearchResult, 'similarity'>
+interface Hit extends Omit<KnowledgeStackSearchResult, 'similarity' | 'tableHead'> {
+  /** Copies of a file share it, passage by passage. */
+  key: string
+}
 interface Candidate { row: number, score: number }
 
 /** Most files hold one stack with nothing left out. The filters, which cost more than the search, are then needless. */
@@ -44,8 +48,8 @@ function findInTexts(db: DatabaseSync, stackId: string, words: string[], query: 
     SELECT row, (SELECT sum(length(text) - length(replace(text, value, ''))) FROM json_each(lower(:words))) * 1.0 / length(text) AS score
     FROM (
       SELECT chunk.rowid AS row, lower(chunkText) AS text
-      FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId
-      WHERE knowledgeStackId = :stackId AND ignored = 0
+      FROM knowledgeStackChunksFts chunk JOIN knowledgeStackDocuments document ON document.id = documentId
+      WHERE document.knowledgeStackId = :stackId AND ignored = 0
         ${query && 'AND chunk.rowid IN (SELECT rowid FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH :query)'}
     )
     WHERE NOT EXISTS (SELECT 1 FROM json_each(lower(:words)) WHERE instr(text, value) = 0)
@@ -58,8 +62,8 @@ function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limi
   const found = db.prepare(`
     WITH found AS MATERIALIZED (
       SELECT chunk.rowid AS row, value AS word
-      FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId JOIN json_each(lower(:words))
-      WHERE knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
+      FROM knowledgeStackChunksFts chunk JOIN knowledgeStackDocuments document ON document.id = documentId JOIN json_each(lower(:words))
+      WHERE document.knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
     ), weights AS (SELECT word, 1.0 / count(*) AS weight FROM found GROUP BY word)
     SELECT row, sum(weight) AS score FROM found JOIN weights USING (word) GROUP BY row ORDER BY score DESC LIMIT :limit`)
   return found.all({ words: JSON.stringify(longestWords(words)), stackId, limit }) as unknown as Candidate[]
@@ -74,7 +78,7 @@ function findByWords(db: DatabaseSync, stackId: string, text: string, limit: num
 }
 
 /** The best chunks with a rare number of the question, such as that of an account: several everyday words together may outweigh it. */
-function findByNumbers(db: DatabaseSync, stackId: string, text: string): Candidate[] {
+function findByNumbers(db: DatabaseSync, stackId: string, text: string, limit: number): Candidate[] {
   // In texts without blanks, `findAnyInTexts` puts rare words and numbers first by itself.
   if (splitQuestion(text).unspaced.length > 0)
     return []
@@ -84,7 +88,7 @@ function findByNumbers(db: DatabaseSync, stackId: string, text: string): Candida
     `SELECT count(*) AS count FROM (SELECT 1 FROM knowledgeStackChunksFts WHERE knowledgeStackChunksFts MATCH ? LIMIT ${COMMON_COUNT})`,
   )
   const rare = numbers.filter(number => Number(holding.get(number)!.count) < Math.min(COMMON_COUNT, Math.max(2, total / COMMON_SHARE)))
-  return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, MOST_NUMBERED_HITS) : []
+  return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, limit) : []
 }
 
 function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number): Candidate[] {
@@ -95,27 +99,40 @@ function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Arra
   return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
 }
 
-/** Reads the candidates' chunks, without those whose document is left out of searches. */
+/** Reads the candidates' chunks, without further copies and those whose document is left out of searches. */
 function readHits(db: DatabaseSync, candidates: Candidate[], searchType: Hit['searchType']): Hit[] {
+  // Ten leases differ in a name and may have the same size: only the beginning tells them from copies.
   const read = db.prepare(`
-    SELECT chunk.id AS chunkId, knowledgeStackId, chunkText, itemId, documentType, document.metadata AS documentMetadata, chunk.metadata AS chunkMetadata, scrubbedChunk
+    SELECT chunk.id AS chunkId, knowledgeStackId, chunkText, itemId, documentType,
+      document.metadata AS documentMetadata, chunk.metadata AS chunkMetadata, scrubbedChunk,
+      (
+        SELECT group_concat(chunkText)
+        FROM (SELECT chunkText FROM knowledgeStackChunks WHERE documentId = document.id ORDER BY chunkOrder LIMIT 10)
+      ) AS beginning
     FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId
     WHERE chunk.rowid = ? AND ignored = 0`)
-  return candidates.flatMap(({ row, score }) => {
+  const hits = new Map<string, Hit>()
+  for (const { row, score } of candidates) {
     const found = read.get(row) as Record<string, string> | undefined
     if (!found)
-      return []
-    const { chunkId, knowledgeStackId, chunkText, itemId, documentType, documentMetadata, chunkMetadata, scrubbedChunk } = found as Record<string, string> & Hit
-    return {
+      continue
+    const { chunkId, knowledgeStackId, chunkText, itemId, documentType, chunkMetadata, scrubbedChunk, beginning } = found as Record<string, string> & Hit
+    const documentMetadata = parseRecord(found.documentMetadata)
+    const key = documentMetadata.fileSize ? `${documentMetadata.fileSize} ${beginning} ${chunkText}` : chunkId
+    if (hits.has(key))
+      continue
+    hits.set(key, {
+      key,
       chunkId,
       knowledgeStackId,
       chunkText,
-      metadata: { itemId: itemId!, documentType: documentType!, documentMetadata: parseRecord(documentMetadata), chunkMetadata: parseRecord(chunkMetadata) },
+      metadata: { itemId: itemId!, documentType: documentType!, documentMetadata, chunkMetadata: parseRecord(chunkMetadata) },
       score,
       searchType,
       ...scrubbedChunk != null && { scrubbedChunk },
-    }
-  })
+    })
+  }
+  return [...hits.values()]
 }
 
 /** Merges the lists. A hit counts the more, the further ahead it stands in each. */
@@ -123,7 +140,7 @@ function fuse(lists: Hit[][]): Hit[] {
   const fused = new Map<string, Hit>()
   for (const hits of lists) {
     for (const [index, hit] of hits.entries())
-      fused.set(hit.chunkId, { ...hit, score: (fused.get(hit.chunkId)?.score ?? 0) + 1 / (RANK_OFFSET + index + 1) })
+      fused.set(hit.key, { ...hit, score: (fused.get(hit.key)?.score ?? 0) + 1 / (RANK_OFFSET + index + 1) })
   }
   return [...fused.values()].sort((first, second) => second.score - first.score)
 }
@@ -149,37 +166,40 @@ function withSimilarity(
   const compare = queryEmbedding && db.prepare(`
     SELECT 1 - vec_distance_cosine(embedding, ?) AS cosine
     FROM knowledgeStackChunks chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid WHERE chunk.id = ?`)
-  return hits.map((hit) => {
+  const findTableHead = createHeadFinder(db)
+  return hits.map(({ key: _, ...hit }) => {
     const cosine = compare?.get(queryEmbedding!, hit.chunkId)?.cosine as number | null | undefined
-    return { ...hit, similarity: toSimilarity(shareWords(hit.chunkText), cosine, ordinaryLikeness) }
+    return { ...hit, similarity: toSimilarity(shareWords(hit.chunkText), cosine, ordinaryLikeness), tableHead: findTableHead(hit) }
   })
 }
 
 /** The best hits first. */
 export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
-  const { knowledgeStackId, searchType, queryText, queryEmbedding, matchCount } = request
+  const { knowledgeStackId, searchType, queryEmbedding, matchCount } = request
+  const queryText = inOneWidth(request.queryText ?? '')
   const limit = Math.min(matchCount, MAX_HITS)
-  /** Looks for all words of a question first, then for any of them: hardly a text holds all. */
-  const byWords = (text: string, count: number, partialCount = count) => {
-    const read = (found: Candidate[]) => readHits(db, found, searchType)
-    const hits = read(findByWords(db, knowledgeStackId, text, count))
-    if (hits.length > 0)
-      return hits
-    const [best, ...others] = findByWords(db, knowledgeStackId, text, count, ' OR ').slice(0, partialCount)
-    // Of another question to the index, scores cannot be compared.
-    const numbered = findByNumbers(db, knowledgeStackId, text).map(({ row, score }) => ({ row, score: best?.score ?? score }))
-    const found = new Map([best ?? [], numbered, others].flat().map(candidate => [candidate.row, candidate]))
-    return read([...found.values()]).slice(0, count)
-  }
-  /** Asks for more neighbours when documents that are left out take places among the nearest. */
-  const byMeaning = (embedding: Float32Array, count: number) => {
-    for (let asked = count; ; asked = Math.min(8 * asked, MOST_NEIGHBOURS)) {
-      const near = findByMeaning(db, knowledgeStackId, embedding, asked)
-      const hits = readHits(db, near, searchType)
-      if (hits.length >= count || near.length < asked || asked === MOST_NEIGHBOURS)
+  /** Asks for more candidates when copies, or documents that are left out, take places among the best. */
+  const collect = (find: (asked: number) => Candidate[], count: number) => {
+    for (let asked = count; ; asked = Math.min(8 * asked, MOST_CANDIDATES)) {
+      const candidates = find(asked)
+      const hits = readHits(db, candidates, searchType)
+      if (hits.length >= count || candidates.length < asked || asked === MOST_CANDIDATES)
         return hits.slice(0, count)
     }
   }
+  /** Looks for all words of a question first, then for any of them: hardly a text holds all. */
+  const byWords = (text: string, count: number, partialCount = count) => {
+    const hits = collect(asked => findByWords(db, knowledgeStackId, text, asked), count)
+    if (hits.length > 0)
+      return hits
+    const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, text, asked, ' OR '), partialCount)
+    const numbered = collect(asked => findByNumbers(db, knowledgeStackId, text, asked), MOST_NUMBERED_HITS)
+    // Of another question to the index, scores cannot be compared.
+    const comparable = numbered.map(hit => ({ ...hit, score: best?.score ?? hit.score }))
+    const found = new Map([best ?? [], comparable, others].flat().map(hit => [hit.key, hit]))
+    return [...found.values()].slice(0, count)
+  }
+  const byMeaning = (embedding: Float32Array, count: number) => collect(asked => findByMeaning(db, knowledgeStackId, embedding, asked), count)
 
   if (searchType === 'keyword') {
     if (!queryText)

@@ -67,7 +67,7 @@ function assertPlain(path: string): void {
 
 export function createService({ settings, log }: ThreadSurroundings<StoreSettings>): ThreadService<StoreFunctions> {
   const folders = knowledgeFolders(settings.userDataPath)
-  const stores = createConnectionPool(openForUse)
+  const stores = createConnectionPool(openForUse, forgetDeletedWords)
   const workspaces = new Map<string, string>()
   const openPaths = new Set<string>()
 
@@ -79,6 +79,18 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
         .catch(error => log.warn(`The index of ${path} could not be written anew:`, error))
     }
     return db
+  }
+
+  /** The index keeps the words of deleted texts until its parts are joined. So much at once takes 0.4 s at most, and nothing where nothing has changed. */
+  function forgetDeletedWords(db: DatabaseSync, path: string, hasGone: boolean): void {
+    if (!settings.writesStores || hasGone)
+      return
+    try {
+      db.exec(`INSERT INTO knowledgeStackChunksFts (knowledgeStackChunksFts, rank) VALUES ('merge', -4000)`)
+    }
+    catch (error) {
+      log.warn(`Deleted words may stay in the index of ${path}:`, error)
+    }
   }
 
   /** Deletes stores that were unfinished when the program ended. */

@@ -134,6 +134,8 @@ export interface KnowledgeStackSearchResult {
   similarity: number
   searchType: KnowledgeStackSearchType
   scrubbedChunk?: string
+  /** The line with the names of the columns, for rows that stand far below it. */
+  tableHead?: string
 }
 
 export interface StitchableFile { itemId: string, fileName: string, filePath: string, mimeType: string, chunkCount: number }

@@ -1,7 +1,7 @@
 import type { Knowledge } from './knowledgeClient.ts'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from '@photostructure/sqlite-vec'
@@ -70,9 +70,25 @@ describe('search', () => {
     ['เรือ', []],
     ['QX300', ['a-3']],
     ['6379', ['a-3']],
+    ['JR ﾌｪﾘｰ', ['a-1']],
+    ['100บาท', ['a-2']],
   ])('finds "%s" inside a sentence without blanks', async (query, expected) => {
-    await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['ＪＲのフェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다', [-1, 0]], ['サーバーQX300と6379番', [0, -1]]])
+    await compose(knowledge, 'a', [['渡轮九点出发。 noon', [1, 0]], ['ＪＲのフェリーは九時に出発します。', [0, 1]], ['서울에서 출발합니다 ราคา100บาท', [-1, 0]], ['サーバーQX300と6379番', [0, -1]]])
     expect(await find('keyword', query)).toEqual(expected)
+  })
+
+  it.each(['keyword', 'semantic', 'hybrid'] as const)('gives the places of copies to other texts, by a search of the kind "%s"', async (searchType) => {
+    const leases = { lease: ['Lease of Ann', 12], copy: ['Lease of Ann', 12], scan: ['Lease of Ann', 99], other: ['Lease of Bob', 12] } as const
+    for (const [id, [text, fileSize]] of Object.entries(leases))
+      await compose(knowledge, id, [[text, [1, 0]]], { metadata: { fileSize } })
+    expect(await find(searchType, 'lease', { matchCount: 3 })).toEqual(expect.arrayContaining(['scan-0', 'other-0']))
+  })
+
+  it('names the columns of rows that stand far below their names', async () => {
+    const rows = ['Prices;until;July;;\nNo;Name;Cost;Price;Stock\n1;Lamp;9.50;20.00;4\n2;Desk;90.00;150.00;1\n', '3;Wool blanket;131.36;358.00;5']
+    await compose(knowledge, 'a', rows.map(text => [text, [1, 0]]), { metadata: { fileName: 'list.csv' } })
+    const found = await store('search', { searchType: 'semantic', queryEmbedding: Float32Array.from([1, 0]), matchCount: 2 })
+    expect(new Map(found.map(({ chunkId, tableHead }) => [chunkId, tableHead]))).toEqual(new Map([['a-0', undefined], ['a-1', 'No;Name;Cost;Price;Stock']]))
   })
 
   it('ranks by meaning, and by both in one list', async () => {
@@ -238,6 +254,14 @@ describe('the file of a store', () => {
       writeFileSync(join(fileOf(), '..', name), '')
     await store('closeDb', {})
     expect(readdirSync(join(fileOf(), '..'))).toEqual(['my.part.db'])
+  })
+
+  it('keeps no word of what was deleted', async () => {
+    await compose(knowledge, 'a', [['Applicant Brimblesworth', [1, 0]], ['ferry', [0, 1]]])
+    await compose(knowledge, 'b', [['harbour', [1, 0]]])
+    await store('deleteChunksByItemId', { itemId: 'a' })
+    await knowledge.stop()
+    expect(readFileSync(fileOf(), 'latin1')).not.toMatch(/brimblesworth/i)
   })
 
   it('leaves nothing to the next store of its name', async () => {

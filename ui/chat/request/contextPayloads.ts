@@ -57,6 +57,11 @@ interface StoredChunk {
   metadata?: { itemId?: string }
 }
 
+/** Files and stacks are often named for people. The id still tells which chunks come from the same document. */
+function withoutNames({ knowledgeStackId, chunkText, text, similarity, metadata }: StoredChunk): StoredChunk {
+  return { knowledgeStackId, chunkText, text, similarity, metadata: { itemId: metadata?.itemId } }
+}
+
 function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity, metadata }: StoredChunk): string {
   const attributes = [
     ` source="${(knowledgeStackName ?? stackName ?? '').replaceAll('"', '&quot;')}"`,
@@ -79,8 +84,7 @@ export async function makeKnowledgeStackChunksPayload(chunksId: string | null | 
   const settings = found.value?.querySettings as KnowledgeStackQuerySettings | null | undefined
   if (!chunks?.length || (onlyScrubbed && !settings?.enablePiiScrubbing))
     return undefined
-  // Files are often named for people. The id still tells which chunks come from the same document.
-  const given = settings?.enablePiiScrubbing ? chunks.map(chunk => ({ ...chunk, metadata: { itemId: chunk.metadata?.itemId } })) : chunks
+  const given = settings?.enablePiiScrubbing ? chunks.map(withoutNames) : chunks
   const blocks = [...Map.groupBy(given, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
     .map(group => ['<KNOWLEDGE_STACK_CONTEXT>', '<CHUNKS>', ...group.map(chunkLines), '</CHUNKS>', '</KNOWLEDGE_STACK_CONTEXT>'].join('\n'))
   return buildKnowledgeStackContextPrompt(blocks.join('\n\n'), settings?.promptPrefix)

@@ -68,12 +68,14 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
 
   const ownStacks = chosen.knowledgeStacksInfo
   const givenStacks = extras.knowledgeStacksContext?.knowledgeStacksInfo
+  // Where one side has settings of its own, the other side's stacks would not be asked any more.
+  const stackSettings = await Promise.all([givenStacks, ownStacks].map(info => info && answerOf('findStackSettings')?.(info)))
   const knowledgeStacksInfo = {
     ...ownStacks,
     ...givenStacks,
     // Custom settings count if the persona or the chat has them.
     querySettingsMode: [givenStacks, ownStacks].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
-    enablePiiScrubbing: givenStacks?.enablePiiScrubbing || ownStacks?.enablePiiScrubbing,
+    enablePiiScrubbing: stackSettings.some(settings => settings?.enablePiiScrubbing),
     knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
   } as KnowledgeStacksInfo
 

@@ -89,6 +89,6 @@ export function folderMetadata(
 
 /** "My Notes!" becomes "my-notes.knowledge-stack.vornks". */
 export function archiveName(name: string, kind: 'knowledge-stack' | 'knowledge-stacks'): string {
-  const base = name.replace(/[^\w\s-]/g, '').trim().replace(/\s+/g, '-').toLowerCase()
+  const base = name.replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, '').trim().replace(/\s+/g, '-').toLowerCase()
   return `${base || kind}.${kind}.vornks`
 }

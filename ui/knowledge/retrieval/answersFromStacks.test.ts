@@ -134,12 +134,13 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'inherit' } } } })
   await world.untilIdle(split)
   expect(lastPrompt()).toContain('You said: Bob cooks.')
-  // The model learns nothing of the document but its id.
+  // The model learns nothing of the document but its id, and no name of the stack.
   expect(lastPrompt()).toContain('metadata="{&quot;itemId&quot;:&quot;Crew.txt&quot;}"')
+  expect(lastPrompt()).toContain('source=""')
 })
 
 it('no longer brings what was found before personal data were to be taken out', async () => {
-  const { send, splitId } = await openKnowingChat({ Crew: ['Ann steers the ferry.'] })
+  const { send, split, splitId } = await openKnowingChat({ Crew: ['Ann steers the ferry.'] })
   const { reply } = await send('Who steers?')
   expect(lastPrompt()).toContain('Ann')
   await useSplitChoices(splitId).choose('knowledgeStacksInfo', { knowledgeStackIds: ['Crew'], querySettingsMode: 'custom', enablePiiScrubbing: true })
@@ -155,6 +156,11 @@ it('no longer brings what was found before personal data were to be taken out', 
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } })
   await ask()
   expect(world.chatRequests().at(-1).messages[0].content).toBe('Who steers?')
+
+  // Nor does a persona with settings of its own let out what the chat's stack wants taken out.
+  await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'custom' } } } })
+  await world.untilIdle(split)
+  expect(world.chatRequests().at(-1).messages[0].content).toBe('Who steers?')
 })
 
 it('gives the model tools that search, of which it cannot switch off the scrubbing', async () => {
@@ -163,7 +169,7 @@ it('gives the model tools that search, of which it cannot switch off the scrubbi
   const { reply, records } = await send('Hi')
   const [first] = world.chatRequests()
   expect(first.tools.map(({ function: { name } }: { function: { name: string } }) => name)).toHaveLength(3)
-  expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine, [PERSON_1-.txt].' }] })
+  expect(JSON.parse(world.chatRequests().at(-1).messages.at(-1).content)).toMatchObject({ totalResults: 1, query: 'weather', results: [{ content: 'You said: The weather is fine, [PERSON_1-xt-0].' }] })
   expect(JSON.stringify(world.chatRequests())).not.toMatch(/fileName|\/docs\//)
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId }])
 })

@@ -1,7 +1,8 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { FoundChunk } from './foundChunk.ts'
 import { askStore } from './askStore.ts'
-import { markPlaceholders, scrubTextsWithPiiModel } from './scrubTexts.ts'
+import { markPlaceholders } from './markPlaceholders.ts'
+import { scrubTextsWithPiiModel } from './scrubTexts.ts'
 
 /** The chunks with their texts scrubbed. Each is scrubbed once and kept in its store for the next time. */
 export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelInfo, signal?: AbortSignal): Promise<FoundChunk[]> {
@@ -19,7 +20,7 @@ export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelIn
     const lengths = isNew(chunk) && { originalTextLength: chunk.chunkText.length, scrubbedTextLength: scrubbedChunk.length }
     return {
       ...chunk,
-      chunkText: markPlaceholders(scrubbedChunk, chunk.metadata.itemId),
+      chunkText: markPlaceholders(scrubbedChunk, chunk.chunkText, chunk.metadata.itemId, chunk.chunkId.slice(-4)),
       scrubbedChunk,
       metadata: { ...chunk.metadata, piiScrubbed: true, usedCachedScrubbedChunk: !isNew(chunk), ...lengths },
     }

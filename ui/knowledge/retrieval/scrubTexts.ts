@@ -22,9 +22,6 @@ Names of companies and products stay unless they identify someone. Technical ter
 
 Answer with the scrubbed text alone, without a remark. The text to scrub follows.`
 
-/** Makes "[PERSON_1-ab12]" of "[PERSON_1]": each document numbers its people anew, and one number would seem to be one person in all of them. Ids begin with the time and differ at their ends. */
-export const markPlaceholders = (text: string, itemId: string): string => text.replace(/\[((?:PERSON|EMAIL)_\w+)\]/g, `[$1-${itemId.slice(-4)}]`)
-
 const SIDE_BY_SIDE = 4
 const TIMEOUT_MS = 120_000
 /** Models answer texts of this length as a whole. */

@@ -1,4 +1,4 @@
-import type { KnowledgeStackSearchType } from '#shared/channels/knowledgeStore.ts'
+import type { KnowledgeStackSearchResult, KnowledgeStackSearchType } from '#shared/channels/knowledgeStore.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { FoundChunk } from './foundChunk.ts'
@@ -37,7 +37,10 @@ function embeddingModelOf({ composeSettings, vectorInfo }: KnowledgeStackRow) {
   return id && providerId && id !== chosen?.id ? { id, providerId } : chosen
 }
 
-async function findChunks(stack: KnowledgeStackRow, { query, matchCount, searchType, signal, vectors = new Map() }: StackSearch): Promise<FoundChunk[]> {
+async function findChunks(
+  stack: KnowledgeStackRow,
+  { query, matchCount, searchType, signal, vectors = new Map() }: StackSearch,
+): Promise<KnowledgeStackSearchResult[]> {
   const request = { knowledgeStackId: stack.id, searchType, matchCount }
   if (searchType === 'keyword')
     return askStore('search', { ...request, queryText: query }, signal)
@@ -57,6 +60,11 @@ async function findChunks(stack: KnowledgeStackRow, { query, matchCount, searchT
   return askStore('search', { ...request, queryText: query, queryEmbedding: Float32Array.from(vector), ordinaryLikeness }, signal)
 }
 
+/** Puts the names of a table's columns above its rows. Texts to be scrubbed go without: a table may begin with a row instead, which may be a person's. */
+function underTableHead({ tableHead, ...chunk }: KnowledgeStackSearchResult, enablePiiScrubbing = false): FoundChunk {
+  return tableHead && !enablePiiScrubbing ? { ...chunk, chunkText: `${tableHead}\n…\n${chunk.chunkText}` } : chunk
+}
+
 /** Searches one stack; the best chunks come first. Personal data is gone before anybody else sees a text. */
 export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Promise<Result<FoundChunk[]>> {
   const { query, matchCount, enablePiiScrubbing, piiModelInfo, rerankModel, signal } = search
@@ -66,7 +74,7 @@ export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Prom
     let chunks: FoundChunk[]
     try {
       // Older stores answer more than was asked for.
-      chunks = (await findChunks(stack, search)).slice(0, matchCount)
+      chunks = (await findChunks(stack, search)).slice(0, matchCount).map(chunk => underTableHead(chunk, enablePiiScrubbing))
     }
     catch (error) {
       if (!isMissingStore(error))

@@ -1,7 +1,8 @@
 import type { ChunkWithOverlapInfo, StitchableItem } from '#shared/channels/knowledgeStore.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { askStore } from './askStore.ts'
-import { markPlaceholders, scrubTextsWithPiiModel } from './scrubTexts.ts'
+import { markPlaceholders } from './markPlaceholders.ts'
+import { cutIntoPieces, scrubTextsWithPiiModel } from './scrubTexts.ts'
 
 export interface StackDocument extends Pick<StitchableItem, 'itemId' | 'itemName' | 'itemPath' | 'itemType'> { content: string, totalChunks: number }
 
@@ -28,6 +29,13 @@ export function stitchChunks(chunks: Pick<ChunkWithOverlapInfo, 'chunkText' | 'c
   return text
 }
 
+/** The model that scrubs numbers the people of each piece anew. */
+async function scrubDocument(text: string, itemId: string, piiModelInfo: ModelInfo, signal?: AbortSignal): Promise<string> {
+  const pieces = cutIntoPieces(text)
+  const scrubbed = await scrubTextsWithPiiModel(pieces, piiModelInfo, signal)
+  return scrubbed.map((piece, index) => markPlaceholders(piece, pieces[index]!, itemId, `${itemId.slice(-4)}${index || ''}`)).join('')
+}
+
 /** A whole document of a stack, out of its store and never from the disk. */
 export async function readStackDocument({ knowledgeStackId, reference, piiModelInfo, signal }: DocumentRequest): Promise<StackDocument> {
   const items = await askStore('getStitchableItems', { knowledgeStackId }, signal)
@@ -37,6 +45,6 @@ export async function readStackDocument({ knowledgeStackId, reference, piiModelI
   const { itemId, itemName, itemPath, itemType } = item
   const chunks = await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId }, signal)
   const text = stitchChunks(chunks)
-  const content = piiModelInfo ? markPlaceholders((await scrubTextsWithPiiModel([text], piiModelInfo, signal))[0]!, itemId) : text
+  const content = piiModelInfo ? await scrubDocument(text, itemId, piiModelInfo, signal) : text
   return { itemId, itemName, itemPath, itemType, content, totalChunks: chunks.length }
 }

@@ -89,8 +89,8 @@ function searchTool({ settings, report, ...search }: StackToolsOptions) {
           const { itemId, documentType, documentMetadata: { fileName, filePath, mimeType } } = metadata
           return {
             content: chunkText,
-            // Files are often named for people.
-            metadata: { ...!isScrubbed && { fileName, filePath }, mimeType, score, knowledgeStackId, knowledgeStackName, itemId, documentType },
+            // Files and stacks are often named for people.
+            metadata: { ...!isScrubbed && { fileName, filePath, knowledgeStackName }, mimeType, score, knowledgeStackId, itemId, documentType },
           }
         }),
         totalResults: found.totalChunksRetrieved,
@@ -114,7 +114,7 @@ function listTool({ settings }: StackToolsOptions) {
       return {
         knowledgeStacks: stacks.map(({ id, title, composeSettings, querySettings, files, vectorInfo }) => ({
           id,
-          title,
+          title: settings.enablePiiScrubbing ? undefined : title,
           composeSettings,
           querySettings,
           totalDocuments: vectorInfo?.totalFiles,

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { getChunkSourceLabel } from '../message/chunkSource.ts'
 import { groupReplySources } from '../message/replySources.ts'
-import { cutIntoPieces, markPlaceholders } from './scrubTexts.ts'
+import { markPlaceholders } from './markPlaceholders.ts'
+import { cutIntoPieces } from './scrubTexts.ts'
 import { stitchChunks } from './stackDocuments.ts'
 
 const chunk = (chunkOrder: number, chunkText: string, startIndex: number, overlapBefore = 0) => ({ chunkOrder, chunkText, startIndex, endIndex: startIndex + chunkText.length, overlapBefore })
@@ -14,8 +15,12 @@ it.each([
   expect(stitchChunks(chunks)).toBe(text)
 })
 
-it('tells the people of one document from those of all others, and leaves what the document itself has in brackets', () => {
-  expect(markPlaceholders('[PERSON_1] ([EMAIL_12]) called [PHONE] about [REF_12].', '0199c0de-7e57-ab12')).toBe('[PERSON_1-ab12] ([EMAIL_12-ab12]) called [PHONE] about [REF_12].')
+it.each([
+  ['of one passage from those of all others, and leaves what the text itself has in brackets', '[PERSON_1] ([EMAIL_12]) called [PHONE] about [REF_12].', 'Ann Lee (ann@a.invalid) called 0123 about [REF_12].', 'ab12', '[PERSON_1-ab12] ([EMAIL_12-ab12]) called [PHONE] about [REF_12].'],
+  ['who have a full name in several passages', '[PERSON_1] and [PERSON_2] agree.', 'Bob Ray and Ann Lee agree.', 'cd34', '[PERSON_1-cd34] and [PERSON_1-ab12] agree.'],
+  ['of a passage that is scrubbed again and gets other numbers', '[PERSON_1] met [PERSON_2].', 'Kim met Ann Lee.', 'ab12', '[PERSON_1-ab12b] met [PERSON_1-ab12].'],
+])('tells the people %s', (_, scrubbed, original, mark, marked) => {
+  expect(markPlaceholders(scrubbed, original, 'letter', mark)).toBe(marked)
 })
 
 it('cuts long texts between words, without losing a letter', () => {
