@@ -45,6 +45,18 @@ const READABLE = {
   },
 }
 
+/** Names that models give to code, for which there is no grammar of the same name. */
+const GRAMMARS: Partial<Record<string, BundledLanguage>> = {
+  vba: 'vb',
+  postgresql: 'sql',
+  mysql: 'sql',
+  tsql: 'sql',
+  python3: 'python',
+  svg: 'xml',
+  gradle: 'groovy',
+  fortran: 'fortran-free-form',
+}
+
 // Without grammars: all of them together take seconds and 170 MB.
 let opening: Promise<HighlighterCore> | undefined
 
@@ -55,7 +67,8 @@ export async function highlightCode({ code, language, theme, isWritten }: Highli
   const usedTheme = Object.hasOwn(bundledThemes, theme) ? theme as BundledTheme : 'vitesse-dark'
   if (!highlighter.getLoadedThemes().includes(usedTheme))
     await highlighter.loadTheme(bundledThemes[usedTheme])
-  const id = language.trim().toLowerCase()
+  const name = language.trim().toLowerCase()
+  const id = Object.hasOwn(GRAMMARS, name) ? GRAMMARS[name]! : name
   const lang = Object.hasOwn(bundledLanguages, id) ? id as BundledLanguage : 'text'
   if (lang !== 'text' && !highlighter.getLoadedLanguages().includes(lang))
     await highlighter.loadLanguage(bundledLanguages[lang])

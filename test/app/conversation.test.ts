@@ -56,6 +56,20 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   expect(Math.abs(await placeAtRest(arrow('b2b', 'Previous branch')) - place)).toBeLessThan(4)
 })
 
+it('puts the whole conversation on paper, dark on white, and nothing around it', async () => {
+  const { page, open } = await openProgram()
+  await open('forked')
+  await page.locator('#message-b4 .prose').waitFor()
+  const colour = () => page.locator('#message-b4 .prose').evaluate(text => getComputedStyle(text).color)
+  const onWhite = await colour()
+  await page.emulateMedia({ media: 'print', colorScheme: 'dark' })
+  const [list, paper, text] = await page.locator('.on-paper').evaluate(list => [list.clientHeight, document.documentElement.scrollHeight, list.scrollHeight])
+  expect(text).toBeGreaterThan(page.viewportSize()!.height)
+  expect([list, paper]).toEqual([text, text])
+  expect(await page.getByRole('treeitem').first().isVisible()).toBe(false)
+  expect(await colour()).toBe(onWhite)
+})
+
 it('stays with what one has opened where all messages fit into the window', async () => {
   const { page, open } = await openProgram()
   await open('short')

@@ -140,6 +140,7 @@ it.each([
   ['what is done', '- [x] Send\n- [ ] Call', ['Send', 'Call'], '☑ Send\n☐ Call', /^<ul.*<li/s],
   ['raised figures without a style', 'It is 10<sup>-3</sup> m, the 1<sup>st</sup>.', ['It', '.'], 'It is 10⁻³ m, the 1st.', /<sup>-3<\/sup>/],
   ['numbers in cells as other programs count them', '| a | b |\n|---|---|\n| 5000[^1] | 10<sup>6</sup> |\n| **−1.5 %** | 1−2 |\n\n[^1]: Note', ['a', '1−2'], 'a\tb\n5000¹\t10⁶\n-1.5 %\t1−2', /5000<a [^>]*>¹<\/a>.*>10⁶<.*>-1\.5 %</s],
+  ['codes in cells as text', '| a | b |\n|---|---|\n| 0047 | 5 |', ['a', '5'], 'a\tb\n0047\t5', /<td style="mso-number-format:'\\@'; [^>]*sdnum="1033;0;@">0047<.*<td style="border[^>]*;">5</s],
   ['changes to a text, and the note below it', 'Within ~~18~~ <ins>24</ins> months[^1]\n\n[^1]: Or less.', ['Within', '↩'], 'Within 18 24 months¹\n\n1. Or less.', /<del style="text-decoration: line-through;?">18<.*<ins style="text-decoration: underline;?">24</s],
   ['a single number from its cell', '| a |\n|---|\n| 10<sup>6</sup> m |', ['10', ' m'], '10⁶ m', /^10⁶ m/],
   ['days that stand as numbers of items', '30. 9. 2026: Tax\n\nThen:\n\n1. May: Rent\n2. May: Wages\n15. May: Fees', ['2026', 'Fees'], '30. 9. 2026: Tax\n\nThen:\n\n1. May: Rent\n2. May: Wages\n15. May: Fees', /<li value="15">/],

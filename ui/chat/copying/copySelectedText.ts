@@ -1,6 +1,6 @@
 import type { ItemNumber } from '#ui/core/texts/copiedNumbers.ts'
 import { writeDirections, writeReadings } from '#ui/core/system/clipboard.ts'
-import { isNegative, keepNumbersInCells, numberOf, readPlainText } from '#ui/core/texts/copiedNumbers.ts'
+import { codesIn, isNegative, keepCodesInCells, keepNumbersInCells, numberOf, readPlainText } from '#ui/core/texts/copiedNumbers.ts'
 import { isPageDark, showInLight } from './darkPage.ts'
 import { makeReadable, SPECIAL, TYPED } from './makeReadable.ts'
 
@@ -124,7 +124,8 @@ export function copySelectedText(event: ClipboardEvent): void {
   const { content, numbers } = selectedContent(selection)
   const around = selection.getRangeAt(0).commonAncestorContainer
   const cells = elementOf(around)?.closest('td, th') ? [content] : [...content.querySelectorAll('td, th')]
-  if (numbers.length === 0 && !content.querySelector(SPECIAL) && !cells.some(isNegative) && !FROM_RIGHT.test(content.textContent)) {
+  const hasNumbers = numbers.length > 0 || cells.some(isNegative) || codesIn(content).length > 0
+  if (!hasNumbers && !content.querySelector(SPECIAL) && !FROM_RIGHT.test(content.textContent)) {
     if (isPageDark())
       showInLight(around)
     return
@@ -143,6 +144,7 @@ export function copySelectedText(event: ClipboardEvent): void {
   drawTableLines(html)
   // Between messages stand buttons with icons, which a mail would show as empty boxes.
   html.querySelectorAll('button').forEach(button => button.textContent.trim() || button.remove())
+  keepCodesInCells(html)
   event.clipboardData.setData('text/html', html.innerHTML)
   event.preventDefault()
 }

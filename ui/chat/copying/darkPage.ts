@@ -22,5 +22,5 @@ export function showInLight(selected: Node): void {
 /** For copies that say nothing of their ground, which is white in most mails: takes the pale colours out of code, and gives diagrams a dark ground. */
 export function makeReadableOnWhite(content: Element): void {
   content.querySelectorAll<HTMLElement>('.shiki, .shiki span').forEach(part => part.style.removeProperty('color'))
-  content.querySelectorAll<SVGElement>('.diagram > svg').forEach(diagram => diagram.style.backgroundColor = '#1c1e22')
+  content.querySelectorAll<SVGElement>('.diagram > svg').forEach(diagram => diagram.style.backgroundColor ||= '#1c1e22')
 }

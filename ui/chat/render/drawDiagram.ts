@@ -4,7 +4,7 @@ import mermaid from 'mermaid'
 import rehypeParse from 'rehype-parse'
 import { unified } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
-import { quoteLabels } from './quoteLabels.ts'
+import { keepWords, markWords } from './diagramWords.ts'
 
 const settings: MermaidConfig = {
   startOnLoad: false,
@@ -18,6 +18,7 @@ const settings: MermaidConfig = {
     'maxTextSize',
     'maxEdges',
     'suppressErrorRendering',
+    'theme',
     'themeCSS',
     'themeVariables',
     'fontFamily',
@@ -35,14 +36,31 @@ const SHAPES = new Set(
 /** Styles that would fetch something. With a backslash they can be written in many ways. */
 const FETCHED = /\\|(?:url|src|image(?:-set)?)\((?!["']?#)/i
 
+/** Areas in colours that models choose for a white page. */
+const PALE_AREAS = /^[ \t]*(?:(?:rect|box)[ \t]+\S|excludes[ \t])|^[ \t]*subgraph\s[\s\S]*\bfill:/m
+
+function addStyle({ properties }: Element, style: string): void {
+  properties.style = [properties.style, style].filter(Boolean).join(';')
+}
+
+/** A wide drawing scrolls before its words are too small to read. */
+function keepReadable(drawing: Element): void {
+  const width = Number(String(drawing.properties.viewBox).split(' ')[2])
+  const smallest = width * (String(drawing.properties.ariaRoleDescription) === 'gantt' ? 4 / 5 : 2 / 3)
+  if (smallest > 0)
+    addStyle(drawing, `min-width:${Math.round(smallest)}px`)
+}
+
 const parser = unified().use(rehypeParse, { fragment: true }).freeze()
 let count = 0
 
 /** A diagram as the page can show it. Throws when its text cannot be read. */
 export async function drawDiagram(text: string, { isDark = false, fontFamily }: { isDark?: boolean, fontFamily?: string }): Promise<Element> {
-  mermaid.initialize({ ...settings, theme: isDark ? 'dark' : 'default', fontFamily })
+  const isOnWhite = isDark && PALE_AREAS.test(text)
+  mermaid.initialize({ ...settings, theme: isDark && !isOnWhite ? 'dark' : 'default', fontFamily })
   const id = `diagram-${++count}`
-  const { svg } = await mermaid.render(id, text).catch(error => mermaid.render(id, quoteLabels(text)).catch(() => {
+  const words = keepWords(text)
+  const { svg } = await mermaid.render(id, words).catch(error => mermaid.render(id, markWords(words)).catch(() => {
     throw error
   }))
   const drawing: Root = parser.parse(svg)
@@ -56,5 +74,9 @@ export async function drawDiagram(text: string, { isDark = false, fontFamily }: 
     parent.children.splice(index, 1)
     return [SKIP, index]
   })
-  return drawing.children.find(node => node.type === 'element')!
+  const element = drawing.children.find(node => node.type === 'element')!
+  keepReadable(element)
+  if (isOnWhite)
+    addStyle(element, 'background-color:#fff')
+  return element
 }

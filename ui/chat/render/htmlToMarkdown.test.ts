@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { convertHtmlToMarkdown } from './htmlToMarkdown.ts'
+import { convertHtmlToMarkdown, convertHtmlToText } from './htmlToMarkdown.ts'
 
 const formula = (source: string) => `<math alttext="${source}"><semantics><mi>x</mi><annotation encoding="application/x-tex">${source}</annotation><annotation encoding="application/x-llamapun">italic</annotation></semantics></math>`
 
@@ -9,7 +9,18 @@ it.each([
   ['a formula, but not its picture', `<p>Take <span>${formula('x^2')}</span><img src="https://a.example/x.svg" alt="x^2"> of <img src="https://a.example/y.png" alt="y">.</p>`, 'Take $x^2$ of ![y](https://a.example/y.png).'],
   ['a formula of several lines in a table', `<table><tr><th>a</th></tr><tr><td>${formula('\\frac{%\n1}{5\\%}\n+ 1')}</td></tr></table>`, '| a |\n| --- |\n| $\\frac{1}{5\\%} + 1$ |'],
   ['a formula whose marks all mean something', `<p>${formula(String.raw`a&amp;=5 \\&amp;=6 \\[2pt] &amp;=\text{R\&amp;D}`)}</p>`, String.raw`$a&=5 \\&=6 \\[2pt] &=\text{R\&D}$`],
+  ['addresses, but leaves the marks in one that needs another', '<p>mia_k@deskly.example, https://a.example/b and https://a.example/Foo_(Bar)</p>', String.raw`mia_k@deskly.example, https://a.example/b and https\://a.example/Foo\_(Bar)`],
+  ['the date and the signature of a letter', '<p>6. August 2027</p><p>Mia<br data-soft>--<br data-soft>Deskly</p>', '6. August 2027\n\nMia\n--\nDeskly'],
   ['no formula without a source', '<p>All <math><msup><mn>10</mn><mn>2</mn></msup></math></p>', 'All'],
 ])('reads %s', (_, html, markdown) => {
   expect(convertHtmlToMarkdown(html).trim()).toBe(markdown)
+})
+
+it.each([
+  ['words, addresses and commands without marks', '<b>Total:</b>99 €, <a href="https://a.example/?a=1&amp;b=2">pay</a><br>support@firm.example --key=$KEY', '**Total:**99 €, [pay](https://a.example/?a=1&b=2)\nsupport@firm.example --key=$KEY'],
+  ['links of a page whose base is a path', '<base href="/"><a href="x">there</a>', '[there](x)'],
+  ['links of a page that names its address', '<a href="x">a</a> <base href="https://a.example/b/"><base href="/c"><a href="x">b</a> <a href="https://[">c</a>', '[a](x) [b](https://a.example/b/x) [c](https://[)'],
+  ['bold words in bold words without end', `${'a <b>'.repeat(40)}c`, `${'a **'.repeat(40)}c${'**'.repeat(40)}`],
+])('tells models %s', (_, html, text) => {
+  expect(convertHtmlToText(html).trim()).toBe(text)
 })

@@ -3,7 +3,6 @@ import type { Code, List, ListItem, Root as MarkdownRoot } from 'mdast'
 import type { Options } from 'rehype-remark'
 import type { Options as WritingOptions } from 'remark-stringify'
 import { toHtml } from 'hast-util-to-html'
-import { toString } from 'hast-util-to-string'
 import rehypeParse from 'rehype-parse'
 import rehypeRemark from 'rehype-remark'
 import remarkGfm from 'remark-gfm'
@@ -13,6 +12,8 @@ import { unified } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
 import { changeOutsideCode } from './codeRanges.ts'
 import { hasClass } from './elementClasses.ts'
+import { displaysApart, readFormulas, readPageFormulas } from './htmlFormulas.ts'
+import { BACKSLASH, withoutNeedlessMarks } from './needlessMarks.ts'
 import { writeLetters } from './unspacedText.ts'
 
 /** What the page adds to a text. */
@@ -30,97 +31,30 @@ function withoutAdditions() {
   })
 }
 
-/** The source of a formula, which stands beside its drawing. */
-function formulaOf(node: Element): string {
-  let formula = ''
-  visit(node, 'element', (part) => {
-    if (part.tagName === 'annotation')
-      formula = toString(part)
-  })
-  return formula
+/** Completes the addresses of a page that names a base. The package does so too, but fails at a base such as "/". */
+function completeAddresses() {
+  return (tree: Root): void => {
+    let base: string | undefined
+    visit(tree, 'element', ({ tagName, properties }) => {
+      if (tagName === 'base') {
+        base ??= properties.href?.toString()
+        delete properties.href
+      }
+      for (const name of base === undefined ? [] : ['href', 'src']) {
+        if (properties[name] !== undefined)
+          properties[name] = URL.parse(String(properties[name]), base)?.href ?? properties[name]
+      }
+    })
+  }
 }
 
 type Handle = NonNullable<Options['handlers']>[string]
-
-/** Stands for each backslash that marks nothing, until the text is written. */
-const BACKSLASH = '\uFDD6'
 
 const span: Handle = (state, node: Element) => {
   const { formula } = node.properties
   return formula === undefined
     ? state.all(node)
     : { type: hasClass(node, 'katex-display') ? 'math' : 'inlineMath', value: String(formula).replaceAll('\\', BACKSLASH) } as never
-}
-
-/** Reads formulas before line breaks become blanks: a comment in a formula ends with its line. */
-function readFormulas() {
-  return (tree: Root): void => visit(tree, 'element', (node) => {
-    if (node.tagName !== 'span' || !['katex', 'katex-display'].some(name => hasClass(node, name)))
-      return
-    node.properties.formula = formulaOf(node)
-    return SKIP
-  })
-}
-
-/** Formulas may stand in tables, which need them in one line. A comment would hide the rest of that line. */
-const joinLines = (formula: string): string => formula.replace(/(?<!\\)%.*\n\s*/g, '').replace(/\s+/g, ' ').trim()
-
-/** The TeX source that a web page keeps with a formula, or "". */
-function sourceOf(math: Element): string {
-  let source = ''
-  visit(math, 'element', (part) => {
-    if (part.tagName === 'annotation' && /tex$/i.test(String(part.properties.encoding)))
-      source = toString(part)
-  })
-  return joinLines(source || String(math.properties.alttext ?? ''))
-}
-
-/** Reads the formulas of web pages. One without a source stays left out: the bare text of 10² is "102". */
-function readPageFormulas() {
-  return (tree: Root): void => {
-    let formula = ''
-    visit(tree, 'element', (node, index, parent) => {
-      if (node.tagName === 'math') {
-        formula = sourceOf(node)
-        if (formula)
-          Object.assign(node, { tagName: 'span', properties: { formula }, children: [{ type: 'text', value: formula }] })
-        return SKIP
-      }
-      if (node.tagName !== 'img' || !formula)
-        return
-      // Wikipedia also has a picture of each formula.
-      const isSame = joinLines(String(node.properties.alt)) === formula
-      formula = ''
-      if (isSame) {
-        parent!.children.splice(index!, 1)
-        return [SKIP, index!]
-      }
-    })
-  }
-}
-
-const isBreak = (node: ElementContent): boolean => node.type === 'element' && node.tagName === 'br'
-const isBlank = (node: ElementContent): boolean => isBreak(node) || (node.type === 'text' && !/[^ \t\n]/.test(node.value))
-const isDisplay = (node: ElementContent): boolean => node.type === 'element' && hasClass(node, 'katex-display')
-
-/** Two displayed formulas in one paragraph would become one. */
-function displaysApart() {
-  return (tree: Root): void => visit(tree, 'element', (node, index, parent) => {
-    if (node.tagName !== 'p' || !parent || index === undefined || !node.children.some(isDisplay))
-      return
-    const paragraphs: ElementContent[][] = [[]]
-    for (const child of node.children)
-      isDisplay(child) ? paragraphs.push([child], []) : paragraphs.at(-1)!.push(child)
-    const next = paragraphs.filter(children => !children.every(isBlank)).map((children): Element => {
-      while (isBlank(children[0]!))
-        children.shift()
-      while (isBlank(children.at(-1)!))
-        children.pop()
-      return { ...node, children }
-    })
-    parent.children.splice(index, 1, ...next)
-    return [SKIP, index + next.length]
-  })
 }
 
 const EMPHASIS = ['strong', 'b', 'em', 'i', 'del', 's']
@@ -234,46 +168,62 @@ const numberedItem: Write = (node: ListItem & { number: number }, parent, state,
   state.handlers.listItem({ ...node, type: 'listItem' }, { ...parent as List, start: node.number + 1 }, state, info)
 
 // Without the extensions a table or a formula in an edited message could not be written, and so not saved.
-const converter = unified()
-  .use(rehypeParse, { fragment: true })
-  .use(withoutAdditions)
-  .use(readFormulas)
-  .use(readPageFormulas)
-  .use(displaysApart)
-  .use(blanksOutside)
-  .use(tightItems)
-  .use(rehypeRemark, { handlers: { span, button, li, pre, br, details, sub: asMarkup, sup: asMarkup, u, ruby: reading, rt: reading, rp: reading } })
-  .use(numbersStep)
-  .use(cellLinesStep)
-  // One changed word must not move all the other rows.
-  .use(remarkGfm, { tablePipeAlign: false })
-  .use(remarkMath)
-  // The signs that models use themselves.
-  .use(remarkStringify, { bullet: '-', rule: '-', handlers: { numberedItem } as WritingOptions['handlers'] })
-  .freeze()
-
-/** The writer marks each sign that could mean something. Models would read and repeat these marks, so they stay only where the sign does. */
-const NEEDLESS_MARKS = [
-  // Footnotes such as "[^1]" are text while a document is edited, and notes again in the markdown.
-  /\\(?=\[\^)/g,
-  // "Dear [Name]", but neither the text of a link nor the box of a task.
-  /(?<!!)\\(?=\[(?![ x]?\])[^\][\n]*\](?![([:]))/gi,
-  /(?<=[\p{L}\p{N}] )\\(?=\* )/gu,
-  /(?<!~)\\(?=~(?!\\?~))/g,
-  // "Q&A", but not what would be read as a code.
-  /\\(?=&(?!#?\w+;))/g,
-  // Prices: a formula ends neither before a digit nor in another paragraph.
-  /\\(?=\$\d(?:(?!\n\n)[^$])*(?:\$\d|\n\n|$))/g,
-]
-
-const TABLE_LINE = /^[> ]*\|(?: :?-:? \|)+$/gm
-
-function withoutNeedlessMarks(markdown: string): string {
-  const text = markdown.replaceAll('\\\\', BACKSLASH.repeat(2))
-  return NEEDLESS_MARKS.reduce((written, mark) => written.replace(mark, ''), text)
+function reader() {
+  return unified()
+    .use(rehypeParse, { fragment: true })
+    .use(withoutAdditions)
+    .use(completeAddresses)
+    .use(readFormulas)
+    .use(readPageFormulas)
+    .use(displaysApart)
+    .use(blanksOutside)
+    .use(tightItems)
+    .use(rehypeRemark, { handlers: { span, button, li, pre, br, details, sub: asMarkup, sup: asMarkup, u, ruby: reading, rt: reading, rp: reading } })
+    .use(numbersStep)
+    .use(cellLinesStep)
+    // One changed word must not move all the other rows.
+    .use(remarkGfm, { tablePipeAlign: false })
+    .use(remarkMath)
 }
 
+// The signs that models use themselves.
+const SIGNS: WritingOptions = { bullet: '-', rule: '-' }
+
+const markdownWriter = reader().use(remarkStringify, { ...SIGNS, handlers: { numberedItem } as WritingOptions['handlers'] }).freeze()
+
+/** Puts signs such as "**" around words. The usual writer also makes codes of the letters beside them. */
+function between(sign: string): Write {
+  const write: Write = (node, _, state, info) => sign + state.containerPhrasing(node, info) + sign
+  // Without `peek`, the writer writes words twice to see their first sign, and bold words within bold words twice as often at each depth.
+  return Object.assign(write, { peek: () => sign[0] })
+}
+
+const plainWriting = {
+  numberedItem,
+  root: (node, _, state, info) => {
+    // Else addresses would get marks.
+    state.unsafe = []
+    return state.containerFlow(node, info)
+  },
+  text: ({ value }) => value,
+  break: () => '\n',
+  emphasis: between('*'),
+  strong: between('**'),
+  delete: between('~~'),
+} as Record<string, Write>
+
+const textWriter = reader().use(remarkStringify, { ...SIGNS, handlers: plainWriting as WritingOptions['handlers'] }).freeze()
+
+const TABLE_LINE = /^[> ]*\|(?: :?-:? \|)+$/gm
+const writeTableLines = (markdown: string) => markdown.replace(TABLE_LINE, line => line.replaceAll('-', '---'))
+const writeBackslashes = (markdown: string) => markdown.replaceAll(BACKSLASH, '\\')
+
+/** For somebody who edits the text and sees it rendered again. */
 export function convertHtmlToMarkdown(html: string): string {
-  const tidyText = (text: string) => withoutNeedlessMarks(writeLetters(text)).replace(TABLE_LINE, line => line.replaceAll('-', '---'))
-  return changeOutsideCode(String(converter.processSync(html)), tidyText).replaceAll(BACKSLASH, '\\')
+  return writeBackslashes(changeOutsideCode(String(markdownWriter.processSync(html)), text => writeTableLines(withoutNeedlessMarks(writeLetters(text)))))
+}
+
+/** For models and searches: all words and addresses stand as they are read, without marks before signs. */
+export function convertHtmlToText(html: string): string {
+  return writeBackslashes(writeTableLines(String(textWriter.processSync(html))))
 }

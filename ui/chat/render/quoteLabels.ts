@@ -76,7 +76,7 @@ function findNodeLabel(text: string, at: number): [start: number, end: number] |
   }
 }
 
-function quote(label: string): string {
+export function quote(label: string): string {
   const text = label.trim()
   // In `"Yes" or "No"` the quotes at both ends belong to the words.
   const isQuoted = /^".*"$/s.test(text) && !/^"[^"]*[\p{L}\p{N}.!?]"(?:[^"]*"[^"]*")+$/u.test(text)

@@ -26,14 +26,14 @@ const FENCED_CODE = /(^ {0,3}```.*\n[\s\S]*?^ {0,3}```)/m
 const HAS_SIGNS = /[[*~`_]/
 const LINK = /!?\[([^\]\n]*)\]\([^)\n]*\)/g
 /** First what stands between stars within words, as in "Kolleg*innen und Kund*innen": those are shown. */
-const EMPHASIS = /(?<=[\p{sc=Latin}\d])\*[\p{sc=Latin}\d][^\n*]*(?<=[\p{sc=Latin}\d])\*(?=[\p{sc=Latin}\d])|(\*{1,3}|~~|`+)(?=\S)([^\n]*?\S)\1/gu
-const UNDERLINED = /(?<![\p{L}\p{N}_])(__?)(?=\S)([^\n]*?\S)\1(?![\p{L}\p{N}_])/gu
+const EMPHASIS = /(?<=[\p{sc=Latin}\d])\*[\p{sc=Latin}\d][^\n*]*(?<=[\p{sc=Latin}\d])\*(?=[\p{sc=Latin}\d])|(?<!\\)(\*{1,3}|~~|`+)(?=\S)([^\n]*?\S)\1/gu
+const UNDERLINED = /(?<![\p{L}\p{N}_\\])(__?)(?=\S)([^\n]*?\S)\1(?![\p{L}\p{N}_])/gu
 
 /** Longer lines keep their signs: in a line of nothing but signs, finding the pairs takes long. */
 const MAX_LINE = 5000
 
 const withoutEmphasis = (piece: string) => piece.replace(EMPHASIS, (all, _sign?: string, words: string = all) => words)
-const withoutSigns = (piece: string) => withoutEmphasis(withoutEmphasis(piece.replace(LINK, '$1'))).replace(UNDERLINED, '$2')
+const withoutSigns = (piece: string) => withoutEmphasis(withoutEmphasis(piece.replace(LINK, '$1'))).replace(UNDERLINED, '$2').replace(/\\(?=[*_~])/g, '')
 
 /** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs and loses its fences. */
 export function readableText(markdown: string): string {

@@ -15,9 +15,9 @@ const TABLE_PART = /<(\/?)(?:table|thead|tbody|tfoot|tr|t[dh])\b[^<>]*>/gi
 
 /** Most of the markup is about looks: tables hold whole mails, and notes are for single mail programs. */
 async function readHtml(html: string): Promise<string> {
-  const { convertHtmlToMarkdown } = await import('#ui/chat/render/htmlToMarkdown.ts')
+  const { convertHtmlToText } = await import('#ui/chat/render/htmlToMarkdown.ts')
   const flowing = html.replace(/<!--(?:[\s\S]*?-->|[\s\S]*)/g, '').replace(STRUCK_BY_STYLE, '<s>$2</s>').replace(CELL_BORDER, ' | ').replace(TABLE_PART, '<$1div>')
-  return convertHtmlToMarkdown(flowing).trim()
+  return convertHtmlToText(flowing).trim()
 }
 
 const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(style|script|title)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)|<[^<>]*>|&nbsp;/gi

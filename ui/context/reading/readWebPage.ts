@@ -1,5 +1,5 @@
 import { decodePage } from '#shared/web/decodePage.ts'
-import { convertHtmlToMarkdown } from '#ui/chat/render/htmlToMarkdown.ts'
+import { convertHtmlToText } from '#ui/chat/render/htmlToMarkdown.ts'
 import { createFileDataFilter } from './createFileDataFilter.ts'
 import { decodeText } from './readPlainText.ts'
 
@@ -15,6 +15,6 @@ const FEWEST_LETTERS = 100
 /** What a reader sees of a saved page; its source where that cannot be told. */
 export async function readWebPage(bytes: Uint8Array): Promise<string> {
   const page = createFileDataFilter()(await decodePage(bytes, '')).replace(UNSEEN, '').replace(READINGS, '')
-  const text = page.length > MOST_LETTERS ? '' : convertHtmlToMarkdown(page)
+  const text = page.length > MOST_LETTERS ? '' : convertHtmlToText(page)
   return (text.match(/[\p{L}\p{N}]/gu)?.length ?? 0) < FEWEST_LETTERS ? decodeText(bytes) : text
 }

@@ -1,6 +1,6 @@
 import { t } from '../i18n/i18n.ts'
 import { tellError } from '../notices/toast.ts'
-import { keepNumbersInCells, readPlainText } from '../texts/copiedNumbers.ts'
+import { keepCodesInCells, keepNumbersInCells, readPlainText } from '../texts/copiedNumbers.ts'
 
 const COPIED_PROPERTIES = [
   'font-family',
@@ -103,6 +103,7 @@ export function copyRichHtml(element: HTMLElement): boolean {
     if (!node.matches('sup, sub'))
       node.setAttribute('style', inlineStyleOf(sources[index]!))
   })
+  keepCodesInCells(clone)
   // Safari copies only where something is selected.
   selection.selectAllChildren(element)
   const isCopied = copyTheOlderWay({ 'text/html': clone.outerHTML, 'text/plain': readPlainText(element) })

@@ -32,6 +32,19 @@ export function keepNumbersInCells(cells: Iterable<Element>): void {
   }
 }
 
+/** "0420", "+4930123456", "12E05", "9-24", "1-1-1", "75-09-2" and numbers that are too long to be counted with. "3/26" is mostly a date. */
+const CODE = /^(?:0\d+|\+\d{7,}|\d{2,}E\d+|\d{1,2}-\d{1,2}|\d(?:-\d){2,3}|\d{2,7}-\d\d-\d|\d{16,})$/
+
+export const codesIn = (content: Element): Element[] => [...content.querySelectorAll('td, th')].filter(cell => CODE.test(cell.textContent.trim()))
+
+/** Programs for tables make 420 of "0420", unless they are told that it is a text: Excel by the style, LibreOffice by the attribute. */
+export function keepCodesInCells(content: Element): void {
+  for (const cell of codesIn(content)) {
+    cell.setAttribute('style', `mso-number-format:'\\@'; ${cell.getAttribute('style') ?? ''}`)
+    cell.setAttribute('sdnum', '1033;0;@')
+  }
+}
+
 export function numberOf(item: HTMLLIElement): number {
   let counted = 0
   let first = item

@@ -1,4 +1,5 @@
 import { clamp } from '@vueuse/core'
+import { isMotionReduced } from '#ui/core/appearance/motion.ts'
 
 /** Where downloads are followed. Such a place carries the attribute `data-download-target` with its type. */
 interface FlightOptions { sourceEl: HTMLElement | null | undefined, targetType: string }
@@ -56,7 +57,7 @@ export async function flyToDownloadTarget({ sourceEl, targetType }: FlightOption
   if (!sourceEl || !target)
     return
   installStyles()
-  if (matchMedia('(prefers-reduced-motion: reduce)').matches)
+  if (isMotionReduced())
     return
   pulse(target)
   const from = sourceEl.getBoundingClientRect()

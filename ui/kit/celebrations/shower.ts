@@ -1,8 +1,8 @@
+import { isMotionReduced } from '#ui/core/appearance/motion.ts'
+
 const between = (low: number, high: number): number => low + Math.random() * (high - low)
 
 export const delay = (milliseconds: number): Promise<void> => new Promise(resolve => setTimeout(resolve, milliseconds))
-
-export const isMotionReduced = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 /** Squares, circles and triangles by turns. */
 function shapeStyle(index: number, color: string): Partial<CSSStyleDeclaration> {

@@ -1,5 +1,6 @@
 import type { CreateTypes, Options } from 'canvas-confetti'
-import { delay, isMotionReduced, showerInto } from './shower.ts'
+import { isMotionReduced } from '#ui/core/appearance/motion.ts'
+import { delay, showerInto } from './shower.ts'
 
 const PALETTE = ['#10b981', '#f59e0b', '#3b82f6', '#ec4899', '#8b5cf6', '#ef4444', '#14b8a6']
 

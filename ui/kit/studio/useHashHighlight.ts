@@ -1,5 +1,6 @@
 import type { Ref } from 'vue'
 import { onScopeDispose, watch } from 'vue'
+import { glide } from '#ui/core/appearance/motion.ts'
 
 const HIGHLIGHT_TIME = 1800
 /** The section that holds the element may still be loading. */
@@ -41,7 +42,7 @@ export function useHashHighlight(region: Ref<HTMLElement | undefined | null>, ha
         return
       }
       // Of an element that is higher than the page, the beginning is shown.
-      marked.scrollIntoView({ behavior: 'smooth', block: marked.offsetHeight > region.value!.clientHeight ? 'start' : 'center' })
+      marked.scrollIntoView({ behavior: glide(), block: marked.offsetHeight > region.value!.clientHeight ? 'start' : 'center' })
       marked.setAttribute(ACTIVE, 'true')
       timer = setTimeout(end, HIGHLIGHT_TIME)
     })

@@ -1,3 +1,5 @@
+import { glide } from '#ui/core/appearance/motion.ts'
+
 const SPACE_ABOVE = 80
 const SCROLL_TIME = 600
 const SETTLING_TIME = 50
@@ -60,7 +62,7 @@ export function approachMessage(messageId: string | null): { element: HTMLElemen
   const list = element.closest('.overflow-y-thin') ?? document.documentElement
   const distance = distanceTo(element, list)
   // Jumps a long way: smooth scrolling would draw every message on it.
-  list.scrollBy({ top: distance, behavior: Math.abs(distance) > 3 * list.clientHeight ? 'instant' : 'smooth' })
+  list.scrollBy({ top: distance, behavior: Math.abs(distance) > 3 * list.clientHeight ? 'instant' : glide() })
   return { element, list }
 }
 

@@ -26,5 +26,5 @@ it('tells a message and its branches in a few words', () => {
   expect(branchLabels(first)).toEqual(['Short', 'A2'])
   expect(excerptOf(end)).toBe('Text of a4')
   expect(excerptOf(message('a', [], { content: [{ type: 'text', text: '| Time | Notice |\n|:---|---:|\n| 2 years | 3 months |' }] }))).toBe('Time | Notice 2 years | 3 months')
-  expect(excerptOf(message('a', [], { content: [{ type: 'text', text: '## Offers\n**One** [supplier](https://a.example) with 2 * 3 `parts`' }] }))).toBe('Offers One supplier with 2 3 parts')
+  expect(excerptOf(message('a', [], { content: [{ type: 'text', text: '## Offers\n**One** [supplier](https://a.example) with 2 * 3 `parts`' }] }))).toBe('Offers One supplier with 2 * 3 parts')
 })

@@ -53,7 +53,14 @@ export const tables = [
     },
     addProseMirrorPlugins: () => [tableEditing()],
   }),
-  Node.create({ name: 'tableRow', content: '(tableCell | tableHeader)*', parseHTML: () => [{ tag: 'tr' }], renderHTML: () => ['tr', 0] }),
+  Node.create({
+    name: 'tableRow',
+    content: '(tableCell | tableHeader)*',
+    // A letter typed between two cells would make a new column.
+    allowGapCursor: false,
+    parseHTML: () => [{ tag: 'tr' }],
+    renderHTML: () => ['tr', 0],
+  }),
   cell('tableHeader', 'th'),
   cell('tableCell', 'td'),
 ]
