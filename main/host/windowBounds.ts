@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual as isSame } from 'node:util'
 
 /** The browser tells nobody when its window moves, so it is asked. */
-const STATE_POLL_INTERVAL = 125
+const STATE_POLL_INTERVAL = 1000
 
 type WindowStateName = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 

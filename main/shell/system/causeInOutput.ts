@@ -13,7 +13,8 @@ export function causeInOutput(output: string): string {
   return linesOfNpm.length > 0 ? linesOfNpm.slice(0, MAX_LINES).join('\n') : lastOf(lines)
 }
 
-const lastOf = (lines: string[]) => lines.slice(-MAX_LINES).join('\n').trim()
+/** Many programs print their error with its stack behind it, and end. */
+const lastOf = (lines: string[]) => lines.filter(line => !/^\s+at \S/.test(line)).slice(-MAX_LINES).join('\n').trim()
 
 /** Node shows the place in the code with a "^" below, mostly, then the error, its stack, and at last its own version. */
 function errorOfNode(lines: string[]): string | undefined {

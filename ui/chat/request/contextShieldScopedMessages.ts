@@ -8,6 +8,7 @@ import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.t
 import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { additions, answerOf } from '#ui/core/room.ts'
 import { adaptStoredMessageContent, getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { openingOf } from '#ui/models/call/request/ownPrompts.ts'
 import { repairToolCallIds } from '#ui/models/thinking/repairToolCallIds.ts'
 import { numbersById } from '../citations/citedSources.ts'
 import { isSameModel } from '../split/callSettings.ts'
@@ -136,6 +137,13 @@ function assistantMessages(node: MessageNode, nextCallId?: () => string): ModelM
   })
 }
 
+/** Tells who wrote a reply when another persona, or none, is asked now. */
+function withWriter(messages: ModelMessage[], node: MessageNode, streamingNode: MessageNode | undefined): ModelMessage[] {
+  const writer = node.extras?.personaContext
+  const isOther = streamingNode && writer?.name && writer.id !== streamingNode.extras?.personaContext?.id
+  return isOther && messages.length > 0 ? [{ role: USER_ROLE, content: openingOf(writer.name) }, ...messages] : messages
+}
+
 function fewShotMessages({ personaFewShotPrompts = [], combinedEnvVars = [] }: LineageMessages): ModelMessage[] {
   return personaFewShotPrompts.map(({ type, text }) => ({
     role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE,
@@ -197,7 +205,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
     // No wait comes before this line, so the calls are counted in the order of the conversation.
     if (node.role === ASSISTANT_ROLE)
-      return assistantMessages(node, !asked || isSameModel(node.modelInfo, asked) ? undefined : nextCallId)
+      return withWriter(assistantMessages(node, !asked || isSameModel(node.modelInfo, asked) ? undefined : nextCallId), node, streamingNode)
     // Another prompt may follow where a reply was deleted.
     const next = scoped[index + 1] ?? streamingNode
     const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, {

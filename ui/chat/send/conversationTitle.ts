@@ -15,6 +15,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { readTaggedLine, USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts'
+import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { walkTree } from '../tree/searchTree.ts'
 
@@ -32,6 +33,8 @@ const FIRST_TITLE_LENGTH = 60
 const LONGEST_TITLE = 120
 /** The beginning of a message says what it is about; the rest would only cost time and money. */
 const LONGEST_EXCERPT = 4000
+/** Some models repeat themselves without end. A slow computer needs minutes for an honest title. */
+const TIMEOUT_MS = 5 * 60_000
 
 /** Stands after the conversation, with which some models would go on, and not in the template, since users write their own. */
 const OUTPUT = `# OUTPUT:
@@ -56,12 +59,15 @@ async function writeTitle({ conversationId, chatSplitId, messages, modelInfo, pr
   const excerpts = messages.filter(({ role, text }) => role !== 'system' && role !== 'tool' && text.trim()).map(({ text }) => text.slice(0, LONGEST_EXCERPT))
   const { streamOneOffMessage } = useOneOffMessageStreaming({ conversationId, chatSplitId })
   const content = `${await buildTitleGenerationPrompt(excerpts.join('\n\n'))}\n\n${OUTPUT}`
-  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content }], modelInfo, abortSignal, takesPart: true })
+  await untilUnlocked(abortSignal)
+  const limit = AbortSignal.timeout(TIMEOUT_MS)
+  const signal = AbortSignal.any([abortSignal, limit])
+  const answer = await streamOneOffMessage({ messages: [{ role: 'user', content }], modelInfo, abortSignal: signal, takesPart: true })
   if (abortSignal.aborted)
     return undefined
   if (answer.isErr) {
     logError('Failed to generate title', answer.error)
-    return undefined
+    return limit.aborted ? false : undefined
   }
   const title = cleanTitle(answer.value.message)
   const stored = await fetchConversationTextById(conversationId)

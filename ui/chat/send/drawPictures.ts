@@ -9,6 +9,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { beginningOf } from '#ui/core/texts/beginningOf.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { isOwnPrompt } from '#ui/models/call/request/ownPrompts.ts'
 import { buildImageRequestPrompt, shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
 import { contextShieldScopedMessages } from '../request/contextShieldScopedMessages.ts'
 import { toPlainChatMessages } from '../request/toPlainChatMessages.ts'
@@ -44,7 +45,8 @@ export async function drawPictures(
   const { content } = messages.pop()!
   const parts = typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content as (TextPart | ImagePart)[]
   const prompt = parts.map(part => part.type === 'text' ? part.text : '').join('')
-  const earlier = toPlainChatMessages(messages).flatMap(({ role, content: text }) => role === USER_ROLE || role === ASSISTANT_ROLE ? [{ role, text }] : [])
+  const earlier = toPlainChatMessages(messages)
+    .flatMap(({ role, content: text }) => (role === USER_ROLE && !isOwnPrompt(text)) || role === ASSISTANT_ROLE ? [{ role, text }] : [])
   let error: Error | undefined
   await useImageGeneration<ReplyContext>(chatSplitId).start(buildImageRequestPrompt(prompt, earlier), {
     modelInfo,

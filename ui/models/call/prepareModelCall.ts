@@ -27,6 +27,7 @@ import { withoutPictures } from './refusals/withoutPictures.ts'
 import { fittingThoughts } from './refusals/withoutThoughts.ts'
 import { ignoreUnknownPiecesMiddleware } from './reply/ignoreUnknownPieces.ts'
 import { joinFastDeltasMiddleware } from './reply/joinFastDeltas.ts'
+import { keepLongIdsMiddleware } from './reply/keepLongIds.ts'
 import { askToGoOn } from './request/askToGoOn.ts'
 import { buildCallParams, findRegistryModel, mergeModelParams } from './request/buildCallParams.ts'
 import { toClientSettings } from './request/clientSettings.ts'
@@ -143,6 +144,7 @@ export async function prepareModelCall(request: ModelCallRequest): Promise<Prepa
   const middleware = [
     joinFastDeltasMiddleware,
     ignoreUnknownPiecesMiddleware,
+    keepLongIdsMiddleware,
     refuseLongWaitsMiddleware,
     ...isPatient ? [askWhenFreeMiddleware(replyId, pauses)] : [],
     toolPicturesMiddleware(seesPictures(vendorId, modelInfo.id, purpose)),

@@ -215,6 +215,18 @@ it.each([
   ])
 })
 
+it('moves the types of a tool\'s parameters into their choices for a server like Kimi', async () => {
+  const isRefused = (part: unknown): boolean => typeof part === 'object' && part !== null && (('type' in part && 'anyOf' in part) || Object.values(part).some(isRefused))
+  const message = 'when using anyOf, type should be defined in anyOf items instead of the parent schema'
+  await connect('openaiCompatible', 'm-ok', ({ body }, response) => isRefused(body.tools) ? sendJson(response, { error: { message } }, 400) : answerChatCompletion(body, response))
+  const [byId, byName] = [{ properties: { id: { type: 'string' as const } }, required: ['id'] }, { properties: { name: { type: 'string' as const } } }]
+  const size = { type: 'integer' as const, anyOf: [{ minimum: 5 }, { type: 'null' as const }] }
+  await ask('m-ok', [{ role: 'user', content: 'Hello' }], { tools: { find: tool({ inputSchema: jsonSchema({ type: 'object', anyOf: [byId, byName], properties: { size } }) }) } })
+  expect(server.requests.map(({ body }) => body.tools[0].function.parameters).slice(1)).toEqual([
+    { type: 'object', properties: { ...byId.properties, ...byName.properties, size: { anyOf: [{ type: 'integer', minimum: 5 }, { type: 'null' }] } } },
+  ])
+})
+
 it.each([
   ['anthropic/claude-sonnet-4.5', true],
   ['my-own-model', false],

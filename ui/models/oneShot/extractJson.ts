@@ -103,13 +103,21 @@ function* findJson(text: string, keys: readonly string[]): Generator<Found> {
   }
 }
 
+/** The last object that begins a line, unless it is one of a list. Code before it may read like broken JSON that has no end. */
+function findLast(text: string, keys: readonly string[]): Found[] {
+  const start = text.lastIndexOf('\n{') + 1
+  const json = /[[,]\s*$/.test(text.slice(Math.max(0, start - 20), start)) ? undefined : extractBalancedJsonAt(text, start)
+  const value = tryParseJson(json)
+  return json && hasFirst(value, keys) ? [{ value, length: json.length }] : []
+}
+
 /** What a model was asked to answer as JSON, also out of a text around it, or with the mistakes that models make. */
 export function extractJsonFromModelText(text: string, preferredKeys: readonly string[] = []): unknown {
   const whole = tryParseJson(text.trim() || null)
   if (whole !== null)
     return unwrap(whole, preferredKeys)
   let best: Found & { score: number } | undefined
-  for (const found of findJson(text, preferredKeys)) {
+  for (const found of [...findLast(text, preferredKeys), ...findJson(text, preferredKeys)]) {
     const score = countKeys(found.value, preferredKeys) - (found.isAside ? preferredKeys.length : 0)
     if (!best || score > best.score || (score === best.score && found.length > best.length))
       best = { ...found, score }

@@ -68,6 +68,7 @@ describe('answers that should be JSON', () => {
     ['an object under a name, with a line break', '{"persona": {"tags": "a\nb"}}', { tags: 'a\nb' }],
     ['words before it on its line', 'Here it is: {"tags": ["a", "b"], "name": "c', { tags: ['a', 'b'], name: 'c' }],
     ['a form that the model repeats before it answers', 'As {"tags": ["…", …], "name": "…", "size": "…", ...}:\n{"tags": ["a"]}', { tags: ['a'] }],
+    ['behind code that reads like JSON', '.a::before { color: red; content: "x"; }\n\n{"tags": ["css"], "name": "a"}', { tags: ['css'], name: 'a' }],
     ['no example in a prompt', 'Here is it:\n```\nYou write {{name:titles}} as in\n{ name: "…", tags: "…" }\n```\nUse {tags: [a]}, too.', undefined],
     ['nothing', 'no', undefined],
     ['behind many pages of formulas', `${'\\frac{a}{b}, as was shown above. '.repeat(3000)}{"name": "a", "size": 2}`, { name: 'a', size: 2 }],

@@ -7,6 +7,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
+import { openingOf } from '#ui/models/call/request/ownPrompts.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useChatSplitOptions } from '../../split/chatSplitOptions.ts'
 import { useSplitChoices } from '../../split/splitChoices.ts'
@@ -141,7 +142,7 @@ it('sees with a pinned prompt what was asked last and was answered since', async
   answer({ activeCrew: () => ({ id: 'crew', responseMode: 'auto', contextMode: 'contextual', personas: members }) as unknown as Crew })
   await split.submitAndSync({ prompt: 'All' })
   await world.untilIdle(split)
-  expect(told().slice(3)).toEqual([[pinned('All')], [pinned('All'), expect.anything(), expect.stringContaining('Respond as "Bob"')]])
+  expect(told().slice(3)).toEqual([[pinned('All')], [`${pinned('All')}\n\n${openingOf('Ada')}`, expect.anything(), expect.stringContaining('Respond as "Bob"')]])
 })
 
 it('keeps the conversation when a persona gets no summary of it', async () => {

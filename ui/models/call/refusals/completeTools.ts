@@ -8,6 +8,8 @@ type Schema = LanguageModelV4FunctionTool['inputSchema']
 const WANTS_ALL = /schema missing (?:properties|items)/i
 /** LM Studio names the place in the request, as JSON within a text. */
 const WANTS_PROPERTIES = /parameters\\*",[\\n\s]*"properties/
+/** Kimi takes no type beside a list of choices. */
+const WANTS_TYPED_CHOICES = /type should be defined in anyOf items/i
 
 const withProperties = (schema: Schema): Schema => ({ ...schema, properties: schema.properties ?? {} })
 
@@ -16,13 +18,33 @@ function withItems(schema: Schema): Schema {
   return JSON.parse(JSON.stringify(schema), (_, part: unknown) => isOpenList(part) ? { ...part as object, items: {} } : part) as Schema
 }
 
+function withTypedChoices(schema: Schema): Schema {
+  return JSON.parse(JSON.stringify(schema), (_, part: unknown) => {
+    if (!isRecord(part) || part.type === undefined || !Array.isArray(part.anyOf))
+      return part
+    const { type, anyOf, ...others } = part
+    const choices = anyOf as Schema[]
+    // The whole of a tool's parameters must stay an object.
+    return type === 'object'
+      ? { ...others, type, properties: Object.assign({}, ...choices.map(choice => choice.properties), others.properties) as object }
+      : { ...others, anyOf: choices.map(choice => ({ type, ...choice })) }
+  }) as Schema
+}
+
+function completionFor(refusal: string): ((schema: Schema) => Schema) | undefined {
+  if (WANTS_ALL.test(refusal))
+    return schema => withProperties(withItems(schema))
+  if (WANTS_PROPERTIES.test(refusal))
+    return withProperties
+  return WANTS_TYPED_CHOICES.test(refusal) ? withTypedChoices : undefined
+}
+
 /** Completes the parameters of tools only for a server that refuses them as they are: llama.cpp reads "items: {}" as "records only", and its models could no longer fill a list of words. */
 export const completeTools: Mend = {
   changeFor(refusal, { tools = [] }) {
-    const wantsAll = WANTS_ALL.test(refusal)
-    if (tools.length === 0 || !(wantsAll || WANTS_PROPERTIES.test(refusal)))
+    const complete = completionFor(refusal)
+    if (tools.length === 0 || !complete)
       return undefined
-    const complete = (schema: Schema) => withProperties(wantsAll ? withItems(schema) : schema)
     return params => ({ ...params, tools: params.tools?.map(tool => tool.type === 'function' ? { ...tool, inputSchema: complete(tool.inputSchema) } : tool) })
   },
 }

@@ -13,6 +13,10 @@ function tooLong(): unknown {
     return error
   }
 }
+function withTools(count: number, message: string): APICallError {
+  const tools = Array.from({ length: count }, (_, n) => ({ type: 'function', function: { name: `tool${n}`, description: 'Looks something up' } }))
+  return new APICallError({ message, url: 'http://127.0.0.1/v1', requestBodyValues: { messages: [{ role: 'user', content: 'Hello' }], tools }, statusCode: 400 })
+}
 const picture = [{ type: 'image_url', image_url: { url: 'data:image/png;base64,AA' } }]
 
 it.each([
@@ -20,6 +24,8 @@ it.each([
   ['a request that no text can hold', tooLong(), /^The pictures of this conversation/],
   ['a refused text', tooLarge('Hello'), /^Request exceeds.*Shorten the conversation/],
   ['too many tokens', tooLarge(picture, 'Request too large: 8000 tokens per minute'), /tokens per minute.*Shorten the conversation/],
+  ['more tools than the model takes', withTools(129, 'Invalid \'tools\': array too long'), /array too long\. Your tools have too many features/],
+  ['tools that fill the context', withTools(20, 'This model has a maximum context length of 4096 tokens'), /Choose fewer toolsets/],
 ])('says what to do about %s', (_, error, message) => expect(describeModelError(error).message).toMatch(message))
 
 function refusal(statusCode: number | undefined, body: unknown, url = 'https://api.example.com/v1') {

@@ -4,6 +4,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatNumber } from '#ui/core/i18n/languageFormats.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { normalizeError } from '#ui/core/log/normalizeError.ts'
+import { isOverContext } from '../../oneShot/modelErrorMessages.ts'
 
 /** An error of a model call; what the provider said travels along for those who look at it. */
 export interface ModelCallError extends Error {
@@ -117,6 +118,21 @@ const HAS_NO_CREDIT = /credit balance is too low|have any credits|all available 
 /** One vendor also says "insufficient_quota" when the tokens of a minute are used up. */
 const isQuotaOfMinute = ({ error, answer }: Refusal) => error.url.includes('aliyuncs.com') || answer.includes('#token-limit')
 
+/** OpenAI takes no more of them. */
+const MOST_TOOLS = 128
+/** A fault in one tool's schema also names "tools". */
+const IS_ABOUT_NUMBER = /^(?=.*\btools\b).*(?:too (?:long|many)|\bmax|\b128\b)/is
+
+/** Whether too many tools are refused, or tools are most of a request that is too long. */
+function hasTooManyTools({ status, said, error }: Refusal): boolean {
+  const { tools } = (error.requestBodyValues ?? {}) as { tools?: unknown }
+  // "Too many tokens" may also mean those of a minute.
+  if (status === 429 || !Array.isArray(tools))
+    return false
+  return (tools.length > MOST_TOOLS && IS_ABOUT_NUMBER.test(said))
+    || (isOverContext(said) && JSON.stringify(tools).length > JSON.stringify(error.requestBodyValues).length / 2)
+}
+
 /** What helps after a refusal, by the name of its text in `modelCall`. The first that fits holds. */
 const REASONS = {
   certificate: ({ status, said }) => !status && /certificate/i.test(said),
@@ -128,6 +144,7 @@ const REASONS = {
     status === 403 && /\b(?:country|region|location)\b|request not allowed|flagged|must be verified|has not been used in project/i.test(said),
   // One vendor refuses a wrong key like any mistake. A page may be from a network that blocks the provider.
   refused: ({ status, said, isPage }) => status === 401 || (status === 403 && !isPage) || (status === 400 && /\bapi key\b/i.test(said)),
+  tooManyTools: hasTooManyTools,
   // Some servers answer 413 to too many tokens, too.
   picturesTooLarge: ({ status, said, error }) => status === 413 && !/\btokens?\b/i.test(said) && holdsPicture(error.requestBodyValues),
   tooMuchAtOnce: ({ status, said }) => status === 413 || (status === 429 && /request too large/i.test(said)),

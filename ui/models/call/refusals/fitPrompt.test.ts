@@ -2,7 +2,7 @@ import type { LanguageModelV4, LanguageModelV4CallOptions, LanguageModelV4Prompt
 import { APICallError } from '@ai-sdk/provider'
 import { wrapLanguageModel } from 'ai'
 import { describe, expect, it, vi } from 'vitest'
-import { CREW_GOES_ON, GO_ON, OPENING } from '../request/ownPrompts.ts'
+import { CREW_GOES_ON, GO_ON, OPENING, openingOf } from '../request/ownPrompts.ts'
 import { askAgainMiddleware } from './askAgain.ts'
 import { fitPrompt } from './fitPrompt.ts'
 import { shortenPrompt } from './shortenPrompt.ts'
@@ -88,7 +88,7 @@ describe('what is left of a long conversation', () => {
     ['the first turn and the latest', [...turns, user('Q9')], false, ['S0', 'Q0', 'A0', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
     ['the latest turns', [...turns, user('Q9')], true, ['S0', 'Q6', 'A6', 'Q7', 'A7', 'Q8', 'A8', 'Q9']],
     ['half a reply with its prompt', [...turns, user(GO_ON)], true, ['S0', 'Q7', 'A7', 'Q8', 'A8', undefined]],
-    ['the question that a crew is answering', [...turns, user('Q9'), answer, user(OPENING), answer, user(CREW_GOES_ON)], false, ['S0', 'Q0', 'A0', 'Q9', 'A9', undefined, 'A9', undefined]],
+    ['the question that a crew is answering', [...turns, user(`Q9\n\n${openingOf('Ada')}`), answer, user(openingOf('Bob')), answer, user(OPENING), answer, user(CREW_GOES_ON)], false, ['S0', 'Q0', 'A0', 'Q9', 'A9', undefined, 'A9', undefined, 'A9', undefined]],
   ])('%s', (_, messages, forgetsFirst, expected) => {
     expect(beginnings(shortenPrompt([{ role: 'system', content: 'S0' }, ...messages], 2000, forgetsFirst))).toEqual(expected)
   })

@@ -65,7 +65,7 @@ export function lengthOf(messages: LanguageModelV4Prompt, longestText = Infinity
 }
 
 /** Whether a message belongs to the one before it, like those that the program writes in the user's name. */
-const followsUp = ({ role, content }: LanguageModelV4Message) => role !== 'user' || content.some(part => part.type === 'text' && isOwnPrompt(part.text))
+const followsUp = ({ role, content }: LanguageModelV4Message) => role !== 'user' || isOwnPrompt(content.find(part => part.type === 'text')?.text ?? '')
 
 /** Prompts, each with all that follows it. */
 function splitTurns(messages: LanguageModelV4Prompt): LanguageModelV4Prompt[] {

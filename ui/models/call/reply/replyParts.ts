@@ -1,6 +1,7 @@
 import type { MessagePart, ReasoningPart, TextPart, ToolCallPart } from '#ui/data/schema/messageParts.ts'
 import { tryStringifyJson } from '#ui/core/json.ts'
 import { isVornInternalToolName } from '../internalToolNames.ts'
+import { joinHalves } from './joinHalves.ts'
 import { sanitizeModelText } from './sanitizeModelText.ts'
 
 interface ToolEvent {
@@ -58,6 +59,8 @@ export function createReplyParts(existing: MessagePart[] = []) {
   const parts = existing.map(part => ({ ...part }))
   const last = parts.at(-1)
   const continuedText = last?.type === 'text' ? last : undefined
+  const half = continuedText?.text ?? ''
+  let rest = ''
   let openText = continuedText
   let openReasoning: ReasoningPart | undefined
   let startedAt = 0
@@ -75,7 +78,11 @@ export function createReplyParts(existing: MessagePart[] = []) {
 
     addText(delta: string): { part: TextPart, partDelta: string } {
       const partDelta = sanitizeModelText(delta)
-      if (openText) {
+      if (openText && openText === continuedText) {
+        rest += partDelta
+        openText.text = joinHalves(half, rest)
+      }
+      else if (openText) {
         openText.text += partDelta
       }
       else {

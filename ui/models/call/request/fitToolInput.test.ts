@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { withLongIds } from '../reply/keepLongIds.ts'
 import { fitToolInput, repairToolCall } from './fitToolInput.ts'
 
 const integer = { type: 'integer' }
@@ -39,6 +40,11 @@ describe('a call of a tool', () => {
     [{}, '5'],
     [undefined, null],
   ])('keeps a value that may be meant so (%j, %j)', (schema, given) => expect(fit(schema, given, true)).toEqual({ value: given }))
+
+  it.each([
+    ['{"id":7312345678901234567}', '{"id":"7312345678901234567"}'],
+    ['{"since":1735660812345000000}', '{"since":1735660812345000000}'],
+  ])('names the id that the model has written (%s)', (given, expected) => expect(withLongIds(given)).toBe(expected))
 
   it.each<[unknown, unknown]>([
     [integer, null],

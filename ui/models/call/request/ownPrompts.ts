@@ -7,5 +7,12 @@ export const CREW_GOES_ON = 'Continue from the prior assistant reply for task pr
 /** Introduces pictures that a tool has sent. */
 export const TOOL_PICTURES = '[Here is what the tool has sent.]'
 
+const MESSAGE_OF = '[The conversation goes on with the message of '
+/** Stands before a reply that another persona has written. */
+export const openingOf = (name: string): string => `${MESSAGE_OF}${name}.]`
+
 /** Whether the program wrote a text in the user's name. Such a text means nothing without the message before it. */
-export const isOwnPrompt = (text: string): boolean => [GO_ON, OPENING, CREW_GOES_ON, TOOL_PICTURES].some(own => text.includes(own))
+export function isOwnPrompt(text: string): boolean {
+  // A prompt of the user's may end with the name of who answers it.
+  return text.startsWith(MESSAGE_OF) || [GO_ON, OPENING, CREW_GOES_ON, TOOL_PICTURES].some(own => text.includes(own))
+}

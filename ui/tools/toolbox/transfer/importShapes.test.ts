@@ -8,6 +8,7 @@ it.each([
   ['a list of servers, with those that cannot run', { mcpServers: { fs: { command: 'node' }, web: server, broken: { args: [] }, empty: { ...server, url: '' } } }, ['fs', 'web', 'broken?', 'empty?']],
   ['a plain map', { fs: program, web: server }, ['fs', 'web']],
   ['what other programs write', { servers: { fs: program, web: { url: 'https://tools.example/mcp' }, new: { type: 'streamable-http', url: 'https://tools.example/mcp' } } }, ['fs', 'web', 'new']],
+  ['the settings of an editor', { mcp: { servers: { fs: program, web: { serverUrl: server.url } } } }, ['fs', 'web']],
   ['a map with something else in it', { fs: program, theme: 'dark' }, []],
   ['an export of toolsets', { vornToolsetsExport: true, toolsets: [], tools: [{ toolId: 'fs', name: 'Files', config: program }] }, ['fs']],
   ['an address without a server', { web: { type: 'http' } }, []],
@@ -25,6 +26,11 @@ it('puts arguments back in order that were stored as a map', () => {
 it('lets the user fill in what another editor would ask for', () => {
   const config = { command: 'npx', args: ['--key', `\${input:apiKey}`, `--mode=\${input:mode}`], env: { API_KEY: `\${input:apiKey}`, LANG: 'de' } }
   expect(extractAllTools({ servers: { fs: config } })[0]?.config).toEqual({ command: 'npx', args: ['--key', '{apiKey}', `--mode=\${input:mode}`], env: { API_KEY: '', LANG: 'de' } })
+})
+
+it('reads what stands in the instructions of a server', () => {
+  const text = '{\n  // Add this:\n  "mcpServers": {"fs": {"command": "node", "args": ["a//b", "c",],}}\n}'
+  expect(extractAllTools(parsePasted(text))).toMatchObject([{ toolId: 'fs', config: { args: ['a//b', 'c'] } }])
 })
 
 it('reads a part that was cut out of a larger file, and says what is wrong with half of one', () => {

@@ -1,5 +1,6 @@
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { ColorIcon } from '#ui/data/schema/selections.ts'
+import { jsonrepair } from 'jsonrepair'
 import { isRecord } from '#shared/isRecord.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 
@@ -32,15 +33,23 @@ function readArguments(args: unknown): string[] | undefined {
   return Array.isArray(list) && list.every(item => typeof item === 'string') ? list.map(item => item.replace(ASKED_FOR, '{$1}')) : undefined
 }
 
-function readServerConfig(value: unknown): McpServerConfig | undefined {
-  if (!isRecord(value))
+/** Programs differ in how they call the address of a server. */
+function withUrl(server: Json): Json {
+  const { serverUrl, httpUrl, ...others } = server
+  const url = textOf(serverUrl) ?? textOf(httpUrl)
+  return url && server.url === undefined ? { url, ...others } : server
+}
+
+function readServerConfig(server: unknown): McpServerConfig | undefined {
+  if (!isRecord(server))
     return undefined
+  const value = withUrl(server)
   if ((value.transport === 'http' || value.type === 'http') && textOf(value.url))
     return value
   // Some files write "streamable-http" for "http".
   if ([value.transport, value.type].some(kind => /^streamable[-_]?http$/i.test(String(kind))) && textOf(value.url)) {
-    const { type: _, ...server } = value
-    return { ...server, transport: 'http' }
+    const { type: _, ...others } = value
+    return { ...others, transport: 'http' }
   }
   // For HTTP servers, some programs write an address alone.
   if (typeof value.url === 'string' && URL.canParse(value.url) && [value.command, value.transport, value.type].every(other => other === undefined))
@@ -56,7 +65,7 @@ function readServerConfig(value: unknown): McpServerConfig | undefined {
 }
 
 /** Programs differ in how they call their list of servers. */
-const serversOf = ({ mcpServers, servers }: Json): Json | undefined => [mcpServers, servers].find(isRecord)
+const serversOf = ({ mcpServers, servers, mcp }: Json): Json | undefined => [mcpServers, servers, isRecord(mcp) && mcp.servers].find(isRecord)
 
 function readMap(map: Json): ToolImportEntry[] {
   return Object.entries(map).map(([toolId, value]) => ({ toolId, config: readServerConfig(value), extractedToolId: toolId }))
@@ -117,15 +126,28 @@ export function isUsableConfig({ transport, type, url, command, args }: McpServe
   return typeof command === 'string' && command.trim() !== '' && (args === undefined || readArguments(args) !== undefined)
 }
 
+/** Instructions have remarks in their JSON, and commas too many. Half a text stays an error, and so does "C:\Users\me", of which `jsonrepair` would make "C:Usersme". */
+function mendPasted(text: string): unknown {
+  if (!text.endsWith('}') || text.replace(/\\["\\/bfnrtu]/g, '').includes('\\'))
+    return null
+  try {
+    return JSON.parse(jsonrepair(/^"[^"]*"\s*:/.test(text) ? `{${text}}` : text))
+  }
+  catch {
+    return null
+  }
+}
+
 /** Also reads a part that was cut out of a larger file: `"name": { … },`. Throws the error of the JSON parser. */
 export function parsePasted(text: string): unknown {
   try {
     return JSON.parse(text)
   }
   catch (error) {
-    const inner = tryParseJson(`{${text.trim().replace(/,$/, '')}}`)
-    if (inner === null)
+    const whole = text.trim().replace(/\s*,$/, '')
+    const value = tryParseJson(`{${whole}}`) ?? mendPasted(whole)
+    if (value === null)
       throw error
-    return inner
+    return value
   }
 }
