@@ -3,7 +3,8 @@ import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { signAt } from '../office/markup/symbolFonts.ts'
 
-const PLACES = /[\uF020-\uF0FF]/g
+/** Older forms have ticked boxes at the places of "þ" and its like, each as a text of its own. */
+const PLACES = /[\uF020-\uF0FF]|(?<=^\s*)[¨þýüûØ§](?=\s*$)/g
 const hasPlace = ({ str }: TextItem) => str.search(PLACES) >= 0
 
 /** "Wingdings 2" for "ABCDEF+Wingdings2-Regular", "Symbol" for "SymbolMT". Other fonts have other signs there, also where their names begin or end like these. */

@@ -1,5 +1,5 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
-import { heightOf, leftOf } from './lineNumbers.ts'
+import { heightOf, leftOf } from './textPlaces.ts'
 
 /** In letters. A narrower gap lies between words. */
 const SMALLEST_GAP = 3
@@ -64,28 +64,15 @@ function widenGaps(line: Line, edge: number, letter: number): string[] {
   const widths = line.map((text, index) => isWide(text, line[index + 1]))
   if (!widths.includes(true))
     return line.map(({ str }) => str)
+  /** With what is cut off the widest gaps: else all later ones would make up for it. */
   let length = 0
+  const blanksBefore = (text: TextItem) => Math.round((leftOf(text) - edge) / letter) - length
   return line.map((text, index) => {
-    const blanksBefore = (next: TextItem) => Math.min(WIDEST_GAP, Math.round((leftOf(next) - edge) / letter) - length)
     const indent = index === 0 ? blanksBefore(text) : 0
-    const str = widths[index]
-      ? ' '.repeat(Math.max(SMALLEST_GAP, blanksBefore(line[index + 1]!)))
-      : (indent > SMALLEST_GAP ? ' '.repeat(indent) : '') + text.str
-    length += str.length
-    return str
-  })
-}
-
-/** The reader has a blank only where a line goes on to the right. Cells of forms, and those beside merged ones, are often written in another order: "20" and "5" would read "205". Some files write even words from their end, letter by letter. */
-function partBack(texts: readonly TextItem[], letter: number): readonly TextItem[] {
-  // `partLeftward` has parted these lines already.
-  if (texts.some(({ dir }) => dir === 'rtl'))
-    return texts
-  return texts.map((text, index) => {
-    const next = texts[index + 1]
-    const goesBack = next && !text.hasEOL && turnOf(text) === 0 && leftOf(text) - leftOf(next) - next.width > letter
-    // The reader ends lines by an empty text, which needs no blank. A mark belongs to the sign before it: "=" and a stroke are "≠".
-    return goesBack && /\S$/.test(text.str) && /^[^\s\p{M}]/u.test(next.str) ? { ...text, str: `${text.str} ` } : text
+    const blanks = widths[index] ? Math.max(SMALLEST_GAP, blanksBefore(line[index + 1]!)) : indent > SMALLEST_GAP ? indent : 0
+    const str = widths[index] ? '' : text.str
+    length += blanks + str.length
+    return ' '.repeat(Math.min(WIDEST_GAP, blanks)) + str
   })
 }
 
@@ -94,7 +81,7 @@ export function keepColumns(texts: readonly TextItem[]): string[] {
   const letter = usualLetterOf(texts)
   if (letter === 0)
     return texts.map(({ str }) => str)
-  return columnsOf(partBack(texts, letter), letter).flatMap((lines) => {
+  return columnsOf(texts, letter).flatMap((lines) => {
     const edge = edgeOf(lines)
     return lines.flatMap(line => widenGaps(line, edge, letter))
   })

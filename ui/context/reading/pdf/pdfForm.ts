@@ -6,6 +6,7 @@ import { raiseNumbers } from './raiseNumbers.ts'
 
 /** A field of a form, as the reader of PDFs gives it among other things that lie on a page. */
 export interface PdfField {
+  id?: string
   /** "FreeText" is what somebody has typed onto the page. */
   subtype?: string
   contentsObj?: { str: string }
@@ -48,7 +49,7 @@ const distance = (a: Box, b: Box) => Math.max(0, b.left - a.right, a.left - b.ri
 const nearestTo = <T extends Box>(field: Box, boxes: T[]): T | undefined => boxes.sort((a, b) => distance(a, field) - distance(b, field))[0]
 
 /** Texts of a turned page run upwards. */
-function cornersOf({ transform: [a, b,,, x, y], width, height }: TextItem): number[] {
+export function cornersOf({ transform: [a, b,,, x, y], width, height }: TextItem): number[] {
   const size = Math.hypot(a, b) || 1
   return [x, y, x + (width * a - height * b) / size, y + (width * b + height * a) / size]
 }

@@ -1,5 +1,19 @@
-import type { PDFFont, PDFPage } from 'pdf-lib'
-import { beginText, degrees, endText, moveText, PDFDocument, PDFHexString, PDFName, setFontAndSize, showText, StandardFonts } from 'pdf-lib'
+import type { PDFFont, PDFPage, PDFRef } from 'pdf-lib'
+import {
+  beginText,
+  degrees,
+  drawObject,
+  endText,
+  moveText,
+  PDFDocument,
+  PDFHexString,
+  PDFName,
+  PDFString,
+  setCharacterSpacing,
+  setFontAndSize,
+  showText,
+  StandardFonts,
+} from 'pdf-lib'
 import { expect, it } from 'vitest'
 import { joinAccents } from './joinAccents.ts'
 import { readPdf } from './readPdf.ts'
@@ -16,6 +30,18 @@ async function makePdf(draws: Draw[], change?: (document: PDFDocument) => void):
 
 const piecesOf = async (pdf: Uint8Array) => Array.fromAsync((await readPdf(pdf)).pieces)
 const textOf = async (pdf: Uint8Array) => (await piecesOf(pdf)).map(({ content }) => content).join('').trim()
+
+type Place = readonly [text: string, x: number, y: number, size?: number]
+
+const drawAll = (places: readonly Place[]): Draw => (page, font) => places.forEach(([text, x, y, size = 12]) => page.drawText(text, { x, y, size, font }))
+
+/** A drawing with a text of its own, as stamps and signatures are. Further lines follow below. */
+function drawingOf(font: PDFFont, x: number, y: number, ...lines: string[]): PDFRef {
+  const { context } = font.doc
+  const texts = lines.flatMap((line, index) => [moveText(index === 0 ? x : 0, index === 0 ? y : -14), showText(font.encodeText(line))])
+  const resources = { BBox: [0, 0, 600, 800], Resources: { Font: { Font: font.ref } } }
+  return context.register(context.formXObject([beginText(), setFontAndSize('Font', 12), ...texts, endText()], resources))
+}
 
 /** In a line, each second text stands above the line. */
 const LINES = [
@@ -61,20 +87,103 @@ it('keeps the empty cells of a table that stands on its side', async () => {
   expect(await textOf(await makePdf([draw]))).toMatch(/^Cage {10,}red {10,}99\nPerch {30,}5$/)
 })
 
-it('keeps cells apart that are written from the right to the left', async () => {
-  const draw: Draw = (page, font) => [['24.28', 300], ['77', 200], ['Parrots', 50]].forEach(([text, x]) => page.drawText(String(text), { x: Number(x), y: 700, size: 12, font }))
-  expect(await textOf(await makePdf([draw]))).toBe('24.28 77 Parrots')
+const rowsOf = (...rows: string[][]) => rows.flatMap((cells, row) => cells.map((text, column): Place => [text, 50 + 200 * column, 700 - 20 * row]))
+/** All names, then all amounts. */
+const columnsOf = (...rows: string[][]) => rowsOf(...rows).sort(([, a], [, b]) => a - b)
+const LONG_LINE = 'All of the parrots had been sold, and so'
+
+it.each<[string, string, Place[]]>([
+  ['a row that is written from the right to the left', 'Parrots 77 24.28', rowsOf(['Parrots', '77', '24.28']).reverse()],
+  ['rows that are written from the last to the first', 'Perch 20|Cage 10|Total 30', rowsOf(['Total', '30'], ['Cage', '10'], ['Perch', '20']).map(([text, x, y]) => [text, x, 1360 - y])],
+  ['all names before all amounts', 'Perch 20|Cage 10|Total 30', columnsOf(['Perch', '20'], ['Cage', '10'], ['Total', '30'])],
+  ['an amount at half height beside a name of two lines', 'Perch and|cage 30|Total 5', [['Total', 50, 660], ['5', 250, 660], ['Perch and', 50, 700], ['cage', 50, 686], ['30', 250, 693]]],
+  ['columns of words', 'Red|Green|Blue|Cat|Dog|Bird', columnsOf(['Red', 'Cat'], ['Green', 'Dog'], ['Blue', 'Bird'])],
+  ['a scale beside long lines', `${LONG_LINE}|${LONG_LINE}|${LONG_LINE}|40|20|0`, [0, 1, 2].flatMap((row): Place[] => [[LONG_LINE, 50, 700 - 20 * row], [String(40 - 20 * row), 500, 690 - 20 * row]]).sort(([, a], [, b]) => a - b)],
+  ['the values of a chart', '20|55|30|40|Jan Feb Mar Apr', [['20', 60, 500], ['55', 160, 640], ['30', 260, 540], ['40', 360, 580], ...['Jan', 'Feb', 'Mar', 'Apr'].map((month, index): Place => [month, 55 + 100 * index, 400])]],
+  ['two numbers in a cell beside a longer one', 'Ann Lee|Main Street|Berlin|030 12345|0171 55', [['Ann Lee', 50, 700], ['Main Street', 50, 686], ['Berlin', 50, 672], ['030 12345', 250, 700], ['0171 55', 250, 686]]],
+  ['texts upon each other', 'What can we do|1.|Buy a cage', [['What can we do', 50, 700], ['Buy a cage', 50, 660], ['1.', 50, 700]]],
+])('reads a page as one sees it: %s', async (_, text, places) => {
+  expect((await textOf(await makePdf([drawAll(places)]))).replace(/ +/g, ' ').replaceAll('\n', '|')).toBe(text)
+})
+
+it('parts what is stamped onto a page from its texts', async () => {
+  const draw: Draw = (page, font) => {
+    page.drawText('Total 100', { x: 50, y: 700, size: 12, font })
+    page.node.setXObject(PDFName.of('Stamp'), drawingOf(font, 300, 40, '2 of 3'))
+    page.pushOperators(drawObject('Stamp'))
+  }
+  expect(await textOf(await makePdf([draw]))).toBe('Total 100\n2 of 3')
+})
+
+it('puts the answers of a form that was made final beside its texts', async () => {
+  const draw = drawAll([['2023', 50, 700], ['2024', 50, 670], ['2025', 50, 640]])
+  const pdf = await makePdf([draw], (document) => {
+    for (const [name, y, answer] of [['a', 670, '8100'], ['b', 640, ''], ['c', 700, '51200']] as const) {
+      const field = document.getForm().createTextField(name)
+      field.setText(answer)
+      field.addToPage(document.getPage(0), { x: 150, y: y - 5, width: 100, height: 20 })
+    }
+    document.getForm().flatten()
+  })
+  expect(await textOf(pdf)).toBe('2023 51200\n2024 8100\n2025')
+})
+
+it('reads what one sees of a signature, but takes no scan for a page that was read', async () => {
+  const sign: Draw = (page, font) => {
+    const appearance = drawingOf(font, 0, 0, 'Digitally signed by', 'Ann Lee')
+    page.node.addAnnot(page.doc.context.register(page.doc.context.obj({ Type: 'Annot', Subtype: 'Widget', FT: 'Sig', Rect: [50, 600, 250, 650], AP: { N: appearance } })))
+  }
+  const contract: Draw = (page, font) => {
+    page.drawText('Contract', { x: 50, y: 700, size: 12, font })
+    sign(page, font)
+  }
+  expect((await piecesOf(await makePdf([contract, sign]))).map(({ content }) => content.trim())).toEqual(['Contract\nDigitally signed by Ann Lee', ''])
+})
+
+it('reads spaced letters as words, but no cells', async () => {
+  const draw: Draw = (page, font) => {
+    page.node.setFontDictionary(PDFName.of('Font'), font.ref)
+    page.pushOperators(beginText(), setFontAndSize('Font', 12), setCharacterSpacing(3), moveText(50, 700), showText(font.encodeText('ANNA SCHMIDT')), endText())
+    page.pushOperators(setCharacterSpacing(0))
+    drawAll([['x', 50, 600], ['y', 60, 600], ['z', 70, 600]])(page, font)
+  }
+  expect(await textOf(await makePdf([draw]))).toBe('ANNA SCHMIDT\nx y z')
+})
+
+it('reads the texts that AutoCAD has put over its lines', async () => {
+  const draw: Draw = ({ doc: { context }, node }) => ['KITCHEN', '12 m²'].forEach((text, index) => node.addAnnot(context.register(context.obj({
+    Type: 'Annot',
+    Subtype: 'Square',
+    Rect: [50, 700 - 20 * index, 110, 710 - 20 * index],
+    Contents: PDFHexString.fromText(text),
+    T: PDFString.of('AutoCAD SHX Text'),
+  }))))
+  expect(await textOf(await makePdf([draw]))).toBe('KITCHEN\n12 m²')
+})
+
+it('keeps the hyphen of a word where the program breaks none', async () => {
+  const draw = drawAll(Array.from({ length: 24 }, (_, row) => [row === 10 ? 'The bird is kept with care, and its cage is a brand-' : 'name cage for a bird that is kept with care and seed', 50, 750 - 20 * row]))
+  expect(await textOf(await makePdf([draw]))).toContain('a brandname cage')
+  expect(await textOf(await makePdf([draw], document => document.setCreator('Writer')))).toContain('a brand-name cage')
+})
+
+it('joins the large first letter of a chapter with its word', async () => {
+  const draw = drawAll([['was born', 69, 700], ['in a deep', 65, 686], ['valley.', 50, 672], ['I', 50, 686, 36]])
+  expect(await textOf(await makePdf([draw]))).toBe('I was born\nin a deep\nvalley.')
 })
 
 it.each([
-  ['ABCDEF+Wingdings2-Regular', '52', '☑ 25'],
-  ['SymbolMT,Bold', 'B3', '≥ 25'],
+  ['ABCDEF+Wingdings2-Regular', '52', 'F052', '☑ 25'],
+  ['SymbolMT,Bold', 'B3', 'F0B3', '≥ 25'],
   // It stands for any of these fonts.
-  ['OpenSymbol', 'B3', '\uF0B3 25'],
-])('reads the signs that a symbol font shows: %s', async (name, place, text) => {
+  ['OpenSymbol', 'B3', 'F0B3', '\uF0B3 25'],
+  // On the left of a number, as the last word of its line.
+  ['Arabic', '52', '06440627', '25 لا'],
+  ['Chinese', '52', '2F47', '日 25'],
+])('reads the signs that a font shows: %s', async (name, place, letters, text) => {
   const draw: Draw = (page, font) => {
     const { context } = page.doc
-    const places = context.register(context.flateStream(`1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <${place}> <F0${place}> endbfchar`))
+    const places = context.register(context.flateStream(`1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <${place}> <${letters}> endbfchar`))
     const symbols = context.register(context.obj({ Type: 'Font', Subtype: 'TrueType', BaseFont: name, ToUnicode: places }))
     page.node.setFontDictionary(PDFName.of('Signs'), symbols)
     page.pushOperators(beginText(), setFontAndSize('Signs', 12), moveText(50, 700), showText(PDFHexString.of(place)), endText())

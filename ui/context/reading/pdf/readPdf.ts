@@ -1,16 +1,21 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import type { DocumentMetadata, ReadDocument, ReadingOptions, TextPiece } from '../documentReader.ts'
-import type { PdfField } from './pdfForm.ts'
 import * as pdfjs from 'pdfjs-dist'
 import { logWarn } from '#ui/core/log/log.ts'
-import { commentInText } from '../tableText.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { joinAccents } from './joinAccents.ts'
-import { moveLineNumbers } from './lineNumbers.ts'
+import { joinInitials } from './joinInitials.ts'
+import { joinWords } from './joinWords.ts'
 import { nameSymbols } from './nameSymbols.ts'
+import { orderTexts } from './orderTexts.ts'
+import { cadText, isCadText, notesOn, readFields } from './pageNotes.ts'
+import { partTexts } from './partTexts.ts'
 import { textOfPage } from './pdfForm.ts'
 import { partLeftward } from './rightToLeft.ts'
+import { takeAnswers } from './takeAnswers.ts'
 import { levelVertical } from './verticalText.ts'
+import { writeWholeLetters } from './wholeLetters.ts'
+import { writeAsDrawn } from './writeAsDrawn.ts'
 // The half of the package that reads. With it loaded here, the other half starts no worker of its own.
 import 'pdfjs-dist/build/pdf.worker.mjs'
 
@@ -72,71 +77,37 @@ async function readMetadata(document: pdfjs.PDFDocumentProxy): Promise<DocumentM
   }
 }
 
-/** Both halves of a word that was broken at the end of a line. */
-const BROKEN_WORD = /(?<=\p{L}{2})([\u2010\xAD-])\n(?=(\p{Ll}{2,}))/gu
-const LINKING_WORD = /^(?:und|oder|bis|and|or|to)$/
-const MAX_WORD = 60
+/** Their files follow no columns. */
+const DRAWING_PROGRAM = /SolidWorks PDF|Autodesk Inventor/i
 
-/** A plain hyphen may be part of the word: "Vor- und Nachteile", "intention-to-treat", an address. */
-function joinWords(text: string): string {
-  return text.replace(BROKEN_WORD, (gap, hyphen: string, rest: string, place: number) => {
-    const isWhole = hyphen !== '-' || (!LINKING_WORD.test(rest) && /(?:^|\s)\p{P}?\p{L}+$/u.test(text.slice(Math.max(0, place - MAX_WORD), place)))
-    return isWhole ? '' : gap
-  })
-}
-
-/** Notes that reviewers leave on a page. Each has a "Popup" with the same words beside it. */
-const COMMENT_KINDS = new Set([
-  'Text',
-  'Highlight',
-  'Underline',
-  'Squiggly',
-  'StrikeOut',
-  'Caret',
-  'Ink',
-  'Square',
-  'Circle',
-  'Line',
-  'Polygon',
-  'PolyLine',
-  'Stamp',
-])
-
-function asField(note: PdfField): PdfField {
-  const { subtype = '', contentsObj, titleObj } = note
-  const isComment = COMMENT_KINDS.has(subtype)
-  if (!contentsObj?.str || (!isComment && subtype !== 'FreeText'))
-    return note
-  return { ...note, fieldType: 'Tx', fieldValue: isComment ? commentInText(contentsObj.str, titleObj?.str) : contentsObj.str }
-}
-
-/** Also what somebody has typed onto the page, as forms without fields are filled in, and the comments. With these alone a scan would pass for a page that was read. */
-async function readFields(page: pdfjs.PDFPageProxy, isScan: boolean): Promise<PdfField[]> {
-  const notes: PdfField[] = await page.getAnnotations().catch((error) => {
-    logWarn('The notes on a page of a PDF cannot be read', page.pageNumber, error)
-    return []
-  })
-  return notes.filter(({ subtype = '' }) => !isScan || !COMMENT_KINDS.has(subtype)).map(asField)
+/** Whether the fonts of a page do not name their letters. Some have control characters for blanks, or for the dots before a page number. */
+function isUnnamed(texts: readonly TextItem[]): boolean {
+  const signs = texts.map(({ str }) => str).join('').replace(/[\s\0]/g, '').replace(/([\p{Cc}\uFFFF])\1+/gu, '$1')
+  return (signs.match(/[\p{Cc}\uFFFF]/gu)?.length ?? 0) > signs.length / 3
 }
 
 async function readPage(
   document: pdfjs.PDFDocumentProxy,
   pageNumber: number,
-  isFromTex: boolean,
+  maker: string,
   { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions,
 ): Promise<string> {
   const page = await document.getPage(pageNumber)
-  const { items } = await page.getTextContent()
-  const found = items.slice(0, maxTextItemsPerPage || undefined).filter((item): item is TextItem => 'str' in item)
-  const texts = levelVertical(partLeftward(moveLineNumbers(await nameSymbols(page, found))))
-  const fields = await readFields(page, !texts.some(({ str }) => str.trim()))
+  const { items } = await page.getTextContent({ includeMarkedContent: true })
+  const { texts: found, answers } = takeAnswers(items)
+  const written = await writeAsDrawn(page, isUnnamed(found) ? [] : found.slice(0, maxTextItemsPerPage || undefined))
+  const ordered = orderTexts(joinInitials(levelVertical(await nameSymbols(page, written))), !DRAWING_PROGRAM.test(maker))
+  const notes = await notesOn(page)
+  const texts = partLeftward(partTexts([...ordered, ...notes.filter(isCadText).map(cadText)]))
+  const isScan = answers.length === 0 && !texts.some(({ str }) => str.trim())
+  const fields = await readFields(page, notes.filter(note => !isCadText(note)), isScan)
   page.cleanup()
   // Some fonts have the null character for their blank.
-  const text = textOfPage(texts, fields, page.getViewport({ scale: 1 })).replaceAll('\0', ' ')
-  return joinWords(isFromTex ? joinAccents(text) : text).trimEnd().slice(0, maxCharsPerPage || undefined)
+  const text = writeWholeLetters(textOfPage(texts, [...answers, ...fields], page.getViewport({ scale: 1 })).replaceAll('\0', ' '))
+  return joinWords(/TeX|dvips|tex2pdf/.test(maker) ? joinAccents(text) : text, maker).trimEnd().slice(0, maxCharsPerPage || undefined)
 }
 
-async function* readPages(document: pdfjs.PDFDocumentProxy, isFromTex: boolean, options: ReadingOptions): AsyncGenerator<TextPiece> {
+async function* readPages(document: pdfjs.PDFDocumentProxy, maker: string, options: ReadingOptions): AsyncGenerator<TextPiece> {
   const { startPage = 1, signal } = options
   const totalPages = document.numPages
   try {
@@ -144,7 +115,7 @@ async function* readPages(document: pdfjs.PDFDocumentProxy, isFromTex: boolean, 
     for (let pageNumber = Math.max(1, startPage); pageNumber <= totalPages; pageNumber++) {
       signal?.throwIfAborted()
       // The other pages are still read.
-      const content = await readPage(document, pageNumber, isFromTex, options).catch((error) => {
+      const content = await readPage(document, pageNumber, maker, options).catch((error) => {
         logWarn('A page of a PDF cannot be read', pageNumber, error)
         return ''
       })
@@ -160,6 +131,5 @@ async function* readPages(document: pdfjs.PDFDocumentProxy, isFromTex: boolean, 
 export async function readPdf(bytes: Uint8Array, options: ReadingOptions = {}): Promise<ReadDocument> {
   const document = await openPdf(bytes)
   const metadata = await readMetadata(document)
-  const isFromTex = /TeX|dvips|tex2pdf/.test(`${metadata?.creator} ${metadata?.producer}`)
-  return { metadata, pieces: readPages(document, isFromTex, options) }
+  return { metadata, pieces: readPages(document, `${metadata?.creator} ${metadata?.producer}`, options) }
 }

@@ -8,15 +8,20 @@ type Line = [str: string, left: number, right: number][]
 
 function itemsOf(line: Line) {
   return line.map(([str, left, right], index): TextItem =>
-    ({ str, dir: /[\u0590-\u08FF]/.test(str) ? 'rtl' : 'ltr', transform: [10, 0, 0, 10, left, 700], width: right - left, height: 10, fontName: '', hasEOL: index === line.length - 1 }))
+    ({ str, dir: /[\u0590-\u08FF\uFE70-\uFEFC]/.test(str) ? 'rtl' : 'ltr', transform: [10, 0, 0, 10, left, 700], width: right - left, height: 10, fontName: '', hasEOL: index === line.length - 1 }))
 }
 
 it.each<[string, Line]>([
   ['פרק 12 מתחיל', [['פרק', 80, 100], ['12', 67, 77], ['מתחיל', 40, 64]]],
   ['כתב Thomas Mann, וב1924', [['כתב', 180, 200], ['Thomas', 110, 140], [' ', 140, 143], ['Mann', 143, 177], [', וב', 90, 110], ['1924', 70, 90]]],
   ['חיפה 1250 2024', [['חיפה', 180, 200], ['1250', 100, 120], ['2024', 20, 40]]],
+  ['חוק המכר (ב-1992).', [['.', 20, 24], ['(', 24, 29], ['1992', 29, 49], ['ב-', 49, 60], [')', 60, 65], [' ', 65, 70], ['חוק המכר', 70, 120]]],
+  ['בית, Harry Potter (חלק 2)', [['(2 ', 20, 35], ['חלק', 35, 55], [') Harry Potter ,', 55, 200], ['בית', 200, 220]]],
+  ['٣ ١٢', [['١٢', 20, 30], [' ', 30, 35], ['٣', 35, 40]]],
+  ['لا بيع', [['ﻊ', 20, 26], ['ﻴ', 26, 30], ['ﺑ', 30, 33], [' ', 33, 38], ['ﻻ', 38, 45]]],
+  ['The word سلام means peace', [['The word ', 20, 70], ['م', 70, 77], ['ا', 77, 80], ['ل', 80, 85], ['س', 85, 95], [' means peace', 95, 160]]],
   ['ملخص', [['م', 95, 100], ['ل', 87, 90], ['خ', 76, 80], ['ص', 66, 70]]],
-])('has a blank for each gap of a line that goes to the left: %s', (text, line) => {
+])('reads a line that goes to the left, with a blank for each gap: %s', (text, line) => {
   expect(partLeftward(itemsOf(line)).map(({ str }) => str).join('')).toBe(text)
 })
 

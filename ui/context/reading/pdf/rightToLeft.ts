@@ -1,33 +1,134 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
-import { heightOf, isLevel, leftOf, linesOf } from './lineNumbers.ts'
+import { heightOf, isLevel, leftOf, sizeOf } from './textPlaces.ts'
 
-/** In parts of the size of a letter. A narrower gap lies within a word. */
+// In sizes of a letter.
+/** A narrower gap lies within a word. */
 const SMALLEST_GAP = 1 / 7
+/** A wider one parts cells. */
+const WIDEST_GAP = 2
+/** Neighbouring letters may overlap. */
+const OVERLAP = 0.1
+
 /** A single letter with its vowel signs. */
 const LETTER = /^\p{M}*\p{L}\p{M}*$/u
+/** Each form of an Arabic letter has a sign of its own, which no search finds. */
+const FORMS = /[\uFB50-\uFBFF\uFE80-\uFEFC]/g
 
-const sizeOf = ({ transform }: TextItem): number => transform[3]
 const isLeftward = ({ dir }: TextItem): boolean => dir === 'rtl'
+const rightOf = (text: TextItem): number => leftOf(text) + text.width
+const lettersIn = (texts: readonly TextItem[]): number => texts.reduce((sum, { str }) => sum + (str.match(/\p{L}/gu)?.length ?? 0), 0)
+const areOnLine = (a: TextItem, b: TextItem): boolean => isLevel(a) && isLevel(b) && Math.abs(heightOf(a) - heightOf(b)) < sizeOf(a) / 2
 
-/** Each Hebrew or Arabic text alone, and together the Latin words and numbers that follow each other to the right. */
-function runsOf(line: readonly TextItem[]): TextItem[][] {
-  const runs: TextItem[][] = []
-  for (const text of line) {
-    const first = runs.at(-1)?.[0]
-    if (first && text.str && !isLeftward(first) && !isLeftward(text) && leftOf(text) >= leftOf(first))
-      runs.at(-1)!.push(text)
-    else
-      runs.push([text])
+function linesOf(texts: readonly TextItem[]): TextItem[][] {
+  const lines: TextItem[][] = [[]]
+  for (const text of texts) {
+    lines.at(-1)!.push(text)
+    if (text.hasEOL)
+      lines.push([])
   }
-  return runs
+  return lines
 }
 
-/** The blank between a run and the next one, if that stands further left. */
-function blankBetween(run: readonly TextItem[], next: readonly TextItem[]): TextItem[] {
-  const [last, first] = [run.at(-1)!, next[0]!]
-  const right = Math.max(...next.map(text => leftOf(text) + text.width))
-  const width = leftOf(run[0]!) - right
-  const isGap = isLevel(last) && isLevel(first) && Math.abs(heightOf(last) - heightOf(first)) < sizeOf(last) / 2 && width > SMALLEST_GAP * sizeOf(last)
+function isNextTo(text: TextItem, before: TextItem): boolean {
+  const size = sizeOf(before)
+  return areOnLine(before, text) && rightOf(text) > leftOf(before) + OVERLAP * size && leftOf(text) - rightOf(before) < WIDEST_GAP * size
+}
+
+/** Texts that follow each other to the right. The blanks of the reader have wrong widths. An empty text ends a line, and has the place of the next one. */
+function phrasesOf(line: readonly TextItem[]): TextItem[][] {
+  const phrases: TextItem[][] = []
+  let word: TextItem | undefined
+  /** Since the last word. */
+  let blanks: TextItem[] = []
+  for (const text of line) {
+    if (text.str && !text.str.trim()) {
+      blanks.push(text)
+      continue
+    }
+    if (word && text.str && isNextTo(text, word))
+      phrases.at(-1)!.push(...blanks, text)
+    else
+      phrases.push(...blanks.map(blank => [blank]), [text])
+    blanks = []
+    word = text.str ? text : undefined
+  }
+  return [...phrases, ...blanks.map(blank => [blank])]
+}
+
+const BRACKETS = '()[]{}<>«»'
+const mirror = (sign: string) => BRACKETS[BRACKETS.indexOf(sign) ^ 1] ?? sign
+const turnSigns = (signs: readonly string[]) => signs.map(mirror).reverse().join('')
+
+/** Signs that go to the other end of a number, or of Latin words. */
+const ENDS = ' .,:،؛'
+const ARABIC_ENDS = `${ENDS}%٪$€£`
+
+/** ".12-" is drawn for "-12.", as behind "ב", and "972+" for "+972". But "-12" may be a negative number. */
+function turnEnds(part: string, ends: string): string {
+  const signs = Array.from(part)
+  const isInner = (sign: string) => !ends.includes(sign)
+  const start = signs.findIndex(isInner)
+  if (start < 0)
+    return turnSigns(signs)
+  const end = Math.max(start, signs.findLastIndex((sign, index) => isInner(sign) && (!'-+'.includes(sign) || index < signs.length - 1)) + 1)
+  return turnSigns(signs.slice(end)) + signs.slice(start, end).join('') + turnSigns(signs.slice(0, start))
+}
+
+/** What stands between Hebrew or Arabic texts. "03 1234567" is drawn as "1234567 03", but "Windows 11 (64-bit)" as it is. */
+function turnBetween(text: string, isArabic: boolean): string {
+  const ends = isArabic ? ARABIC_ENDS : ENDS
+  if (!/\p{L}/u.test(text))
+    return text.split(isArabic ? /(\s+|(?<=\d)-(?=\d))/ : /(\s+)/).map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
+  const hasPairs = text.split(/[([{<«]/).length === text.split(/[)\]}>»]/).length
+  return turnEnds(text, hasPairs ? ends : ends + BRACKETS)
+}
+
+/** Browsers write lines from their left end. Writes such texts as one, from the right. */
+function turn(texts: readonly TextItem[]): TextItem {
+  const [first, last] = [texts[0]!, texts.at(-1)!]
+  const isArabic = texts.some(({ str }) => /\p{Script=Arabic}/u.test(str))
+  const groups: { str: string, isLeftward: boolean }[] = []
+  for (const text of texts) {
+    const group = groups.at(-1)
+    if (group && !group.isLeftward && !isLeftward(text))
+      group.str += text.str
+    else
+      groups.push({ str: text.str, isLeftward: isLeftward(text) })
+  }
+  const str = groups.reverse().map(({ str, isLeftward }) => isLeftward ? str : turnBetween(str, isArabic)).join('').replace(/ +(?=\p{M})/gu, '')
+  return { ...first, str, dir: 'rtl', width: rightOf(last) - leftOf(first), hasEOL: last.hasEOL }
+}
+
+/** Turns Hebrew or Arabic words within an English sentence. */
+function turnWithin(phrase: readonly TextItem[]): TextItem[] {
+  const turned: TextItem[] = []
+  for (let index = 0; index < phrase.length; index++) {
+    let end = index
+    // Vowel signs and blanks are no texts from the right.
+    for (let next = index; isLeftward(phrase[index]!) && next < phrase.length && (isLeftward(phrase[next]!) || /^[\s\p{M}]*$/u.test(phrase[next]!.str)); next++)
+      end = isLeftward(phrase[next]!) ? next : end
+    turned.push(end > index ? turn(phrase.slice(index, end + 1)) : phrase[index]!)
+    index = end
+  }
+  return turned
+}
+
+function readPhrase(phrase: TextItem[], isLeftwardPage: boolean): TextItem[] {
+  // Where a line is written from the right, only a vowel sign stands to the right of its letter.
+  if (phrase.length === 1 || !phrase.some(isLeftward) || /^\p{M}/u.test(phrase.at(-1)!.str))
+    return phrase
+  // Numbers go either way.
+  const ways = phrase.filter(({ str }) => /\p{L}/u.test(str)).map(isLeftward)
+  const goesLeft = ways[0] === ways.at(-1) ? ways[0] ?? isLeftwardPage : isLeftwardPage
+  return goesLeft ? [turn(phrase)] : turnWithin(phrase)
+}
+
+/** The blank between a phrase and the next one, if that stands further left. */
+function blankBetween(phrase: readonly TextItem[], next: readonly TextItem[]): TextItem[] {
+  const [last, first] = [phrase.at(-1)!, next[0]!]
+  const right = Math.max(...next.map(rightOf))
+  const width = leftOf(phrase[0]!) - right
+  const isGap = areOnLine(last, first) && width > SMALLEST_GAP * sizeOf(last)
   // In some files each letter is a text, and the widths are too small.
   const isWithinWord = LETTER.test(last.str) && LETTER.test(first.str)
   if (!isGap || isWithinWord || /(?:^|\s)$/.test(last.str) || /^(?:\s|$)/.test(first.str))
@@ -35,11 +136,20 @@ function blankBetween(run: readonly TextItem[], next: readonly TextItem[]): Text
   return [{ ...last, str: ' ', width, transform: [...last.transform.slice(0, 4), right, heightOf(last)] }]
 }
 
-/** Where a line goes on to the left, the reader has no blank for a gap: "פרק 12" would read "פרק12". */
+/**
+ * Reads lines that go to the left, whichever end the file begins them at. Where a line is written from the right, the reader has no blank
+ * for a gap: "פרק 12" would read "פרק12".
+ */
 export function partLeftward(texts: readonly TextItem[]): TextItem[] {
-  // In a Hebrew table a row may have only Latin names and numbers.
-  const isLeftwardPage = texts.filter(isLeftward).length > texts.filter(text => !isLeftward(text) && /\p{L}/u.test(text.str)).length
-  return linesOf(texts).flatMap(line => isLeftwardPage || line.some(isLeftward)
-    ? runsOf(line).flatMap((run, index, runs) => index === 0 ? run : [...blankBetween(runs[index - 1]!, run), ...run])
-    : line)
+  if (!texts.some(isLeftward))
+    return [...texts]
+  const letters = texts.map(text => isLeftward(text) ? { ...text, str: text.str.replace(FORMS, form => form.normalize('NFKC')) } : text)
+  // In a Hebrew table a row may have only Latin names and numbers. Browsers write each Arabic letter as a text.
+  const isLeftwardPage = lettersIn(letters.filter(isLeftward)) >= lettersIn(letters.filter(text => !isLeftward(text)))
+  return linesOf(letters).flatMap((line) => {
+    if (!isLeftwardPage && !line.some(isLeftward))
+      return line
+    const phrases = phrasesOf(line).map(phrase => readPhrase(phrase, isLeftwardPage))
+    return phrases.flatMap((phrase, index) => index === 0 ? phrase : [...blankBetween(phrases[index - 1]!, phrase), ...phrase])
+  })
 }

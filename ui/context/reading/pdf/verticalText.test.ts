@@ -11,7 +11,7 @@ const read = (texts: TextItem[]) => levelVertical(texts).map(({ str, hasEOL }) =
 it('joins the letters of vertical lines, also with a dash or a number between', () => {
   const dash = item('――', 100, 649, { transform: [0, -10, 10, 0, 100, 649], hasEOL: false })
   const number = [item('', 80, 660), item('12', 80, 660, { width: 10, hasEOL: false }), item('', 80, 650)]
-  const texts = [...lettersOf('雨だった。', 100), item('彼 ', 100, 650, { hasEOL: false }), dash, item('は', 100, 620), ...lettersOf('これ平成', 80), ...number, item('年', 80, 650)]
+  const texts = [...lettersOf('雨だった︒', 100), item('彼 ', 100, 650, { hasEOL: false }), dash, item('は', 100, 620), ...lettersOf('これ平成', 80), ...number, item('年', 80, 650)]
   expect(read(texts)).toBe('雨だった。彼――は\nこれ平成12年\n')
 })
 

@@ -1,5 +1,5 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
-import { heightOf, isLevel, leftOf } from './lineNumbers.ts'
+import { heightOf, isLevel, leftOf, sizeOf } from './textPlaces.ts'
 
 /** How the signs from U+FE10 and from U+FE30 on, which vertical fonts have, are written elsewhere. */
 const SIGNS = ['，、。：；！？〖〗…', '‥—–＿＿（）｛｝〔〕【】《》〈〉「」『』﹅﹆［］']
@@ -17,10 +17,9 @@ function writeSigns(text: TextItem): TextItem {
       }
 }
 
-const LETTER = /^[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}] ?$/u
+const LETTER = /^[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\uFE10-\uFE48] ?$/u
 
 const isWord = ({ str }: TextItem): boolean => str.trim() !== ''
-const sizeOf = ({ transform: [a, b] }: TextItem): number => Math.hypot(a, b)
 
 /** Whether a text goes on in the vertical line of the text before. Dashes and Latin words lie on their side there. */
 function isBelow(text: TextItem, before: TextItem): boolean {
@@ -42,10 +41,10 @@ function joinLetters(texts: readonly TextItem[]): readonly TextItem[] {
     // A blank between the two texts means nothing: the reader of PDFs measures gaps only to the right.
     if (before && isWord(text) && isBelow(text, before))
       joined.splice(place, joined.length, { ...before, str: before.str.replace(/ $/, ''), hasEOL: false })
-    joined.push(text)
+    joined.push({ ...text, dir: 'ttb' })
   }
   return joined
 }
 
 /** Writes vertical Japanese and Chinese lines as level ones. */
-export const levelVertical = (texts: readonly TextItem[]): readonly TextItem[] => joinLetters(texts.map(writeSigns))
+export const levelVertical = (texts: readonly TextItem[]): readonly TextItem[] => joinLetters(texts).map(writeSigns)

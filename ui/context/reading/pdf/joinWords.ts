@@ -1,0 +1,33 @@
+/** Both halves of a word that was broken at the end of a line. */
+const BROKEN_WORD = /(?<=\p{L}{2})([\u2010\xAD-])\n(?=(\p{Ll}{2,}))/gu
+const LINKING_WORD = /^(?:und|oder|bis|and|or|to)$/
+const MAX_WORD = 60
+
+/** In signs. */
+const LONG_LINE = 50
+/** Where words are broken, every fifth line or so ends in a hyphen. */
+const BREAKS_NO_WORDS = { lines: 20, hyphens: 1 / 20 }
+
+/** These programs break words only where one asks for it. */
+const BREAKS_ON_DEMAND = /Word|Writer|Skia/
+
+function breaksNoWords(text: string, maker: string): boolean {
+  if (!BREAKS_ON_DEMAND.test(maker))
+    return false
+  const lines = text.split('\n').filter(line => line.length > LONG_LINE)
+  return lines.length >= BREAKS_NO_WORDS.lines && lines.filter(line => /\p{L}-$/u.test(line)).length <= lines.length * BREAKS_NO_WORDS.hyphens
+}
+
+/** A plain hyphen may be part of the word: "Vor- und Nachteile", "intention-to-treat", an address. */
+export function joinWords(text: string, maker: string): string {
+  const keepsHyphens = breaksNoWords(text, maker)
+  return text.replace(BROKEN_WORD, (gap, hyphen: string, rest: string, place: number) => {
+    if (hyphen !== '-')
+      return ''
+    if (LINKING_WORD.test(rest))
+      return gap
+    if (keepsHyphens)
+      return hyphen
+    return /(?:^|\s)\p{P}?\p{L}+$/u.test(text.slice(Math.max(0, place - MAX_WORD), place)) ? '' : gap
+  })
+}
