@@ -40,7 +40,8 @@ export function isSourceMarkerLine(line: string): boolean {
 }
 
 function isMarkerBegun(line: string): boolean {
-  const text = plainForm(line)
+  // No marker is so long, and a long line takes seconds.
+  const text = line.length > 200 ? '' : plainForm(line)
   return text !== '' && [...BRACKETS, ...PREFIXES].some(marker => marker.startsWith(text))
 }
 

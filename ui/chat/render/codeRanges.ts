@@ -2,19 +2,20 @@ import type { Nodes } from 'mdast'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { visit } from 'unist-util-visit'
-import { promptSyntax } from './steps/promptStep.ts'
 
 export interface Range { start: number, end: number }
 
+/** Fenced code, also behind the sign of an item. Without an end, it takes the rest of the text. */
+export const FENCED = /^[ \t]*(?:(?:[*+-]|\d{1,9}[.)])[ \t]+)?(```|~~~)[\s\S]*?(?:^[ \t]*\1|(?![\s\S]))/gm
+
 const parser = unified().use(remarkParse).freeze()
-const promptParser = unified().use(remarkParse).use(promptSyntax).freeze()
 
 const rangeOf = ({ position }: Nodes): Range => ({ start: position!.start.offset!, end: position!.end.offset! })
 
 /** What has to stay as it is written: code, markup, and the targets of links. In the order of the text. */
-export function findCodeRanges(markdown: string, isPrompt = false): Range[] {
+export function findCodeRanges(markdown: string): Range[] {
   const ranges: Range[] = []
-  visit((isPrompt ? promptParser : parser).parse(markdown), (node) => {
+  visit(parser.parse(markdown), (node) => {
     if (node.type === 'code' || node.type === 'inlineCode' || node.type === 'html' || node.type === 'definition' || node.type === 'image')
       ranges.push(rangeOf(node))
     else if (node.type === 'link')

@@ -24,6 +24,7 @@ import { directionStep } from './steps/directionStep.ts'
 import { headingLevelsStep } from './steps/headingLevelsStep.ts'
 import { itemNumbersStep } from './steps/itemNumbersStep.ts'
 import { lineBreaksStep } from './steps/lineBreaksStep.ts'
+import { longRowsStep } from './steps/longRowsStep.ts'
 import { mathStep } from './steps/mathStep.ts'
 import { numberRoomStep } from './steps/numberRoomStep.ts'
 import { picturesStep } from './steps/picturesStep.ts'
@@ -55,10 +56,12 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     // One tilde means "about".
     .use(step('gfm', remarkGfm), { singleTilde: false })
     .use(step('gfm', bareAddressesStep))
-    .use(isPrompt ? promptStep : definitionsStep)
+    .use(step('gfm', longRowsStep))
+    .use(isPrompt ? nothing : definitionsStep)
     .use(itemNumbersStep)
     .use(comparisonsStep)
     .use(starsInWordsStep)
+    .use(isPrompt ? promptStep : nothing)
     .use(codeMetaStep)
     .use(step('citations', citationMarkersStep))
     .use(step('collapse', collapsingTagsStep))

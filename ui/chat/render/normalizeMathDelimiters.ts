@@ -1,43 +1,19 @@
 import type { Range } from './codeRanges.ts'
 import { findCodeRanges } from './codeRanges.ts'
+import { isBracketed, isPlain, matchAt, PRICE_LEVEL, readDollar, trimFormula } from './formulaOrText.ts'
 import { DOLLAR } from './steps/promptStep.ts'
-
-function matchAt(pattern: RegExp, text: string, at: number): string | undefined {
-  pattern.lastIndex = at
-  return pattern.exec(text)?.[0]
-}
-
-const DOLLARS = /\$+/y
-/** A cell, row or column of a sheet that leads to another one: "$A$1:$A$10", "$A:$A". */
-const CELLS = /[A-Z]{0,3}\d[^$]*[^\w$}]\$[A-Z]{1,3}(?:\$?\d|:\$)|[A-Z]{1,3}:\$[A-Z]/
-/** A price that leads to one in another currency: "$3.4m and A$ 7m". */
-const PRICES = /\d[^$\\<=>]*[\s(][A-Z]{1,3}\$[ \u00A0]\d/
-/** "$\sim$5 nm", "$<$5": no price begins so. */
-const SIGN = /\$(?:\\[^\s$]+|[<>=+-])\$/
-/** No space inside at its ends, and behind the formula neither a name nor, except after a `SIGN`, a digit: "$5 and $10" are prices, "${done}/${all}" are variables. */
-const INLINE_FORMULA = new RegExp(
-  String.raw`(?<!\$[A-Z]{1,3}:)\$(?!\s|${CELLS.source}|${PRICES.source})(?:[^$\\\n]|\\[^\n]|\n(?!\s*\n))+(?<!\s)\$(?!\$|(?<!${SIGN.source})\d|\{(?!\}))`,
-  'y',
-)
-/** Behind an amount: "100$/month", "10 $/h", "10 $, or 20$". "10$^\circ$" and "10 $x$" are formulas. */
-const PRICE_END = /(?<=\d)\$(?![\\^_])|(?<=\d[ \u00A0])\$(?=\/\p{L}+[\s.,;)]|[.,;:)]\s)/uy
-
-/** What stands at a dollar sign that opens no pair: a formula before the next code, a row of signs as it is, or one sign of money. */
-function readDollar(text: string, at: number, codeStart = text.length): { source: string, isMoney: boolean } {
-  const formula = matchAt(PRICE_END, text, at) ? undefined : matchAt(INLINE_FORMULA, text, at)
-  const source = formula && at + formula.length <= codeStart ? formula : matchAt(DOLLARS, text, at)!
-  const word = /\S*$/.exec(text.slice(Math.max(0, at - 200), at))![0]
-  // A dollar sign in an address stays as it is, and so does the last one: nothing could close it.
-  return { source, isMoney: source === '$' && !word.includes('://') && text.includes('$', at + 1) }
-}
 
 const PAIRS = [['\\[', '\\]'], ['$$', '$$'], ['\\(', '\\)']] as const
 /** Models often write these blocks without signs around them. */
 const ENVIRONMENT = /\\begin\{((?:equation|align|gather|alignat)\*?)\}(?:(?!\n\s*\n)[\s\S])*?\\end\{\1\}/y
 
-const lastLine = (text: string): string => text.slice(text.lastIndexOf('\n') + 1)
+const BLANKS = /[ \t]*/y
+
 /** The signs of the list item or quote in which a line stands. */
 const containerOf = (line: string): string => /^(?:[ \t>]|(?:[-*+]|\d{1,9}[.)])[ \t])*/.exec(line)![0]
+
+/** Whether a formula of one line shares it with no text before. */
+const isAlone = (formula: string, lineBefore: string): boolean => lineBefore === containerOf(lineBefore) && !/\S.*\n/.test(formula.trimEnd())
 
 /** Writes a formula as lines of its own that stay in the list item or quote where it stood. */
 function buildDisplay(formula: string, lineBefore: string, hasTextBehind: boolean): string {
@@ -59,42 +35,47 @@ function buildDisplay(formula: string, lineBefore: string, hasTextBehind: boolea
 export function normalizeMathDelimiters(markdown: string, { isDollarText = false, isPrompt = false } = {}): string {
   if (!/\\(?:[[(]|begin\{)|\$/.test(markdown))
     return markdown
-  const code = findCodeRanges(markdown, isPrompt)
+  const code = findCodeRanges(markdown)
   let next: Range | undefined = code.shift()
   let result = ''
+  /** What is written of the last line. By itself, it is quick to read at each formula. */
+  let line = ''
   let at = 0
+  const write = (text: string, length = text.length): void => {
+    const lineStart = text.lastIndexOf('\n') + 1
+    result += lineStart > 0 ? line + text.slice(0, lineStart) : ''
+    line = lineStart > 0 ? text.slice(lineStart) : line + text
+    at += length
+  }
+  const writeDisplay = (formula: string, end: number): void => write(buildDisplay(formula, line, end < markdown.length && markdown[end] !== '\n'), end - at)
   // A closing mark that is missing once is missing for all that follows.
   const missing = new Set<string>()
   while (at < markdown.length) {
     while (next && next.start < at)
       next = code.shift()
     if (next?.start === at) {
-      result += markdown.slice(at, next.end)
-      at = Math.max(at, next.end)
+      write(markdown.slice(at, next.end))
       next = code.shift()
       continue
     }
     const character = markdown[at]!
     if (character !== '$' && character !== '\\') {
-      result += character
-      at++
+      write(character)
       continue
     }
     if (markdown.startsWith('\\$', at)) {
-      result += isPrompt ? `\\${DOLLAR}` : DOLLAR
-      at += 2
+      write(isPrompt ? `\\${DOLLAR}` : DOLLAR, 2)
       continue
     }
-    if (isDollarText && character === '$') {
-      result += DOLLAR
-      at++
+    const money = character === '$' && (isDollarText ? character : matchAt(PRICE_LEVEL, markdown, at))
+    if (money) {
+      write(DOLLAR.repeat(money.length))
       continue
     }
     // Behind an open "$$" or "\[" that is still being written, the block belongs to that formula.
-    const environment = isPrompt || missing.size > 0 ? undefined : matchAt(ENVIRONMENT, markdown, at)
-    if (environment && lastLine(result) === containerOf(lastLine(result))) {
-      at += environment.length
-      result += buildDisplay(environment, lastLine(result), at < markdown.length && markdown[at] !== '\n')
+    const environment = missing.size > 0 ? undefined : matchAt(ENVIRONMENT, markdown, at)
+    if (environment && line === containerOf(line)) {
+      writeDisplay(environment, at + environment.length)
       continue
     }
     const pair = PAIRS.find(([open]) => markdown.startsWith(open, at) && !missing.has(open))
@@ -103,24 +84,31 @@ export function normalizeMathDelimiters(markdown: string, { isDollarText = false
       missing.add(pair[0])
     if (character === '$' && (!pair || close < 0)) {
       const { source, isMoney } = readDollar(markdown, at, next?.start)
-      result += isMoney ? DOLLAR : source
-      at += source.length
+      write(isMoney ? DOLLAR.repeat(source.length) : source.replaceAll('\\$', `\\${DOLLAR}`), source.length)
       continue
     }
     if (!pair || close < 0) {
-      result += character
-      at++
+      write(character)
       continue
     }
     const formula = markdown.slice(at + 2, close)
-    at = close + 2
-    const lineBefore = lastLine(result)
     // A table row has no lines for a displayed formula.
-    if (pair[0] === '\\(' || lineBefore.trimStart().startsWith('|')) {
-      result += `$${formula}$`
+    const isInTable = line.trimStart().startsWith('|')
+    const isPriceLevel = pair[0] === '$$' && (markdown[close + 2] === '$' || (isInTable && formula.includes('\n')) || isPlain(formula, isAlone(formula, line)))
+    if (isPriceLevel) {
+      write(DOLLAR.repeat(2))
       continue
     }
-    result += buildDisplay(formula, lineBefore, at < markdown.length && markdown[at] !== '\n')
+    // In "\\[2pt]" a line of a formula ends.
+    if (pair[0] === '\\[' && (markdown[at - 1] === '\\' || isBracketed(formula))) {
+      write(pair[0])
+      continue
+    }
+    if (pair[0] === '\\(' || isInTable)
+      write(`$${(pair[0] === '\\[' ? trimFormula(formula) : formula).replaceAll('$', DOLLAR)}$`, close + 2 - at)
+    else
+      // The blanks behind the formula would indent the next line.
+      writeDisplay(formula, close + 2 + matchAt(BLANKS, markdown, close + 2)!.length)
   }
-  return result
+  return result + line
 }

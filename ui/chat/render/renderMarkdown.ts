@@ -1,13 +1,14 @@
 import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
-import { showUnclosedComments } from './codeRanges.ts'
+import { FENCED, showUnclosedComments } from './codeRanges.ts'
 import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
 import { keepPipesInCells } from './keepPipesInCells.ts'
+import { keepSigns } from './keepSigns.ts'
 import { createMarkdownProcessor } from './markdownProcessor.ts'
 import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
-import { keepSpaces } from './steps/promptStep.ts'
+import { keepLines, TYPED_CODE } from './steps/promptStep.ts'
 import { joinEmphasis } from './unspacedText.ts'
 
 /** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */
@@ -17,11 +18,12 @@ const ZERO_WIDTH_SPACE = '\u200B'
 /** The time to read a paragraph grows with the square of its signs, the time to show it with its lines. */
 const SIGNS = /[[\]*_~\n]/g
 const MAX_SIGNS = 3000
-/** Fenced code is quick to read, whatever signs it holds. */
-const FENCED = /^ {0,3}(```|~~~)[\s\S]*?(?:^ {0,3}\1|(?![\s\S]))/gm
 const ASIDE_TAG = new RegExp(String.raw`${FENCED.source}|<(/?)(${COLLAPSING_TAG_NAMES.join('|')})(?:\s[^<>]*)?>([ \t]*\n(?=.))?`, 'gim')
 /** More elements in one block would hold up the page that shows it. */
 const MAX_ELEMENTS = 4000
+
+/** What people type and paste has formulas only beside a command of TeX: other dollar signs belong to prices and scripts. */
+const TEX = /\\(?:[a-z]{3,}\{|(?:alpha|beta|gamma|[Dd]elta|theta|lambda|mu|pi|phi|sigma|omega|infty|int|sum|cdot|times|pm|leq?|geq?|neq|approx|circ|[cl]?dots)(?![a-z]))/
 
 const processors = new Map<string, ReturnType<typeof createMarkdownProcessor>>()
 
@@ -32,8 +34,12 @@ function processorFor(modules: readonly string[], isPrompt: boolean) {
   return processor
 }
 
-function isTooDense(text: string) {
-  return text.length > MAX_SIGNS && text.replace(FENCED, '').split(/\n\s*\n/).some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
+function isTooDense(text: string, isPrompt: boolean) {
+  if (text.length <= MAX_SIGNS)
+    return false
+  // Fenced code is quick to read, whatever signs it holds.
+  const paragraphs = text.replace(isPrompt ? TYPED_CODE : FENCED, '').split(/\n\s*\n/)
+  return paragraphs.some(paragraph => (paragraph.match(SIGNS)?.length ?? 0) > MAX_SIGNS)
 }
 
 /** Markdown takes the line behind an aside for markup, up to the next empty one. An aside within another stays a part of it. */
@@ -51,14 +57,15 @@ function separateAsides(text: string): string {
 }
 
 /** The one way from markdown to HTML. It needs no page, so it can run in a worker. */
-export async function renderMarkdown({ markdown, modules, isDollarText, texts, ...render }: MarkdownRequest): Promise<RenderedMarkdown> {
+export async function renderMarkdown({ markdown, modules: allModules, isDollarText, texts, ...render }: MarkdownRequest): Promise<RenderedMarkdown> {
   setRenderingTexts(texts)
   const brokenDiagrams: RenderedMarkdown['brokenDiagrams'] = []
   const isPrompt = render.isPrompt ?? false
-  let text = normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
-  if (isTooDense(text))
+  const modules = allModules.filter(name => name !== 'math' || !isPrompt || TEX.test(markdown))
+  let text = isPrompt ? markdown : normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
+  if (isTooDense(text, isPrompt))
     return { html: plainTextHtml(markdown), brokenDiagrams }
-  text = joinEmphasis(isPrompt ? keepSpaces(text) : showUnclosedComments(text), isPrompt)
+  text = joinEmphasis(isPrompt ? keepLines(text) : keepSigns(showUnclosedComments(text)))
   if (modules.includes('collapse') && !isPrompt)
     text = separateAsides(text)
   if (modules.includes('gfm'))

@@ -209,15 +209,16 @@ describe('what is written stays', () => {
   })
 
   it('bold text without blanks around it', async () => {
-    const block = await render('これは**重要です。**次に**「大事」**なこと。**주의(중요)**는 `a。**b` です นี่คือ**"สำคัญ"**มาก')
+    const block = await render('これは**重要です。**次に**「大事」**なこと。**주의(중요)**는 `a。**b` です นี่คือ**"สำคัญ"**มาก 네~~!! 좋아요~~!!')
     expect([...block.querySelectorAll('strong')].map(({ textContent }) => textContent)).toEqual(['重要です。', '「大事」', '주의(중요)', '"สำคัญ"'])
-    expect(block.textContent.trim()).toBe('これは重要です。次に「大事」なこと。주의(중요)는 a。**b です นี่คือ"สำคัญ"มาก')
+    expect(block.textContent.trim()).toBe('これは重要です。次に「大事」なこと。주의(중요)는 a。**b です นี่คือ"สำคัญ"มาก 네~~!! 좋아요~~!!')
+    expect(block.querySelector('del')).toBeNull()
   })
 
   it('the sentence behind an address', async () => {
-    const block = await render('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。')
-    expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href') && decodeURI(link.getAttribute('href')!))).toEqual(['https://a.example/wiki/東京', 'https://c.example', 'http://www.b.example'])
-    expect(block.textContent.trim()).toBe('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。')
+    const block = await render('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。 위키(https://d.example/a_(b))에서')
+    expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href') && decodeURI(link.getAttribute('href')!))).toEqual(['https://a.example/wiki/東京', 'https://c.example', 'http://www.b.example', 'https://d.example/a_(b)'])
+    expect(block.textContent.trim()).toBe('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。 위키(https://d.example/a_(b))에서')
   })
 
   it.each([
@@ -226,8 +227,7 @@ describe('what is written stays', () => {
     ['3. a\n2. b\n2. c\n0. d', ['3', '2', '2', '0']],
     ['2. 4. 2026: a\n2. 4. 2026: b', ['2', null, '2', null]],
   ])('the numbers of answers: %j', async (markdown, values) => {
-    for (const isPrompt of [true, false])
-      expect([...(await show(renderer.renderMarkdownAsHtml(markdown, false, { isPrompt }))).querySelectorAll('li')].map(item => item.getAttribute('value'))).toEqual(values)
+    expect([...(await render(markdown)).querySelectorAll('li')].map(item => item.getAttribute('value'))).toEqual(values)
   })
 
   it('the targets of links too', async () => {
@@ -242,10 +242,23 @@ it('shows a prompt as it was typed', async () => {
     'class Box<Item>:\n  # keeps *one* item\n    def __init__(self, **kwargs):  \n\treturn a*b*c &lt; 1 \\ \\$x',
     '    <div class="box">\n---\n[x]: y',
     '>>> handlers[0](event)\n>>> run(**options) or 2**10',
+    '* a\n1) b\n> c\n# d',
+    'std::vector<std::string> v; df$price * df$quantity',
+    'x = (y\n    ~~~~^^\nin `main\'\nof `main\'',
+    '- **bold word**s, ` a` and **Part 1**a',
+    'Open https://a.example/x \n<https://b.example> or www.c.example ',
   ]
-  const block = await show(renderer.renderMarkdownAsHtml(`${typed.join('\n\n')}\n\n- **bold word**s, **Part 1**a\n  \`code\``, false, { isPrompt: true }))
-  expect([...block.querySelectorAll('p')].map(({ textContent }) => textContent)).toEqual([...typed, 'bold words, Part 1a\n  code'])
-  expect(block.querySelector('li strong')).not.toBeNull()
+  const block = await show(renderer.renderMarkdownAsHtml(typed.join('\n\n'), false, { isPrompt: true }))
+  expect([...block.querySelectorAll('p')].map(({ textContent }) => textContent)).toEqual(typed)
+  expect([...block.querySelectorAll('strong, code')].map(({ textContent }) => textContent)).toEqual(expect.arrayContaining(['**bold word**', '` a`', '**Part 1**']))
+  expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href'))).toEqual(['https://a.example/x', 'https://b.example', 'http://www.c.example'])
+})
+
+it('draws the formulas, tables and fenced code of a prompt', async () => {
+  const prompt = 'Solve $\\frac{x}{2}$\n| a | b |\n|---|---|\n| 1 | 2 |\nand\n1. ```js\n   let a\n   ```\n2. b'
+  const block = await show(renderer.renderMarkdownAsHtml(prompt, false, { isPrompt: true }))
+  expect(['annotation', 'td', '[data-code-content]'].flatMap(part => [...block.querySelectorAll(part)].map(({ textContent }) => textContent))).toEqual(['\\frac{x}{2}', '1', '2', 'let a'])
+  expect([...block.querySelectorAll('p')].slice(1).map(({ textContent }) => textContent)).toEqual(['and\n1.', '2. b'])
 })
 
 it('fetches no picture from elsewhere by itself', async () => {

@@ -17,7 +17,6 @@ const texts: [string, string][] = [
   ['a formula with a blank line', 'a\n\n$$\nx\n\n= y\n$$\n\nb'],
   ['indented code and a quote', 'a\n\n    b\n\n    c\n\n> d\n\n> e'],
   ['lines that look like the targets of links', '[Anna]: Did you bring it?\n\n[Bob]: Yes\n[Anna]: No\n\nThe [end]'],
-  ['a patch with blank lines', 'a\n\n@@ -1,4 +1,4 @@\n b\n\n-  c\n+  d\n\n@@ -9 +9 @@\n\n-  e\n\nf'],
   ['footnotes', 'a[^1]\n\nb\n\n[^1]: note\n\nc'],
   ['links whose targets stand at the end', 'a [one] and [b][two]\n\nc\n\n[one]: https://a.example\n[two]: https://b.example'],
 ]
@@ -27,10 +26,6 @@ describe('a text cut into blocks', () => {
     const { stableBlocks } = splitStreamingMarkdown(text, false)
     const parts = await Promise.all(stableBlocks.map(({ markdown }) => render(markdown)))
     expect(parts.filter(Boolean).join('\n')).toBe(await render(text))
-  })
-
-  it('keeps a patch whole, whose first line tells what the others are', () => {
-    expect(splitStreamingMarkdown('a\n\n@@ -1,4 +1,4 @@\n b\n\n-  c\n+  d\n\ne', false).stableBlocks.map(({ markdown }) => markdown.trim())).toEqual(['a', '@@ -1,4 +1,4 @@\n b\n\n-  c\n+  d', 'e'])
   })
 
   it('has a block for each paragraph that is indented as in Japanese', () => {

@@ -1,5 +1,4 @@
 import { isMarkupTag } from './htmlTags.ts'
-import { isPatchLine } from './patchLines.ts'
 
 interface StreamingMarkdownBlock {
   id: string
@@ -59,7 +58,6 @@ export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): 
   let depth = 0
   let isFormula = false
   let isList = false
-  let isPatch = false
   let isAfterBlank = false
   let hasFootnotes = false
 
@@ -78,7 +76,6 @@ export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): 
     const line = markdown.slice(at, next)
     const [, ticks, tildes] = FENCE.exec(line) ?? []
     const marker = ticks ?? tildes
-    isPatch = !fence && isPatchLine(line, isPatch)
     if (fence) {
       if (line.trim().startsWith(fence) && !line.trim().replaceAll(fence[0]!, '')) {
         fence = undefined
@@ -92,8 +89,7 @@ export function splitStreamingMarkdown(markdown: string, isStreaming: boolean): 
       continue
     }
     else {
-      // Only the start of a patch, which begins with "@@", tells what its lines are.
-      const isContinued = (isPatch && !line.startsWith('@')) || /^[ \t]/.test(line) || (isList && LIST_ITEM.test(line))
+      const isContinued = /^[ \t]/.test(line) || (isList && LIST_ITEM.test(line))
       if ((isAfterBlank || (marker && !isList)) && !isContinued && depth <= 0 && !isFormula)
         cut(at)
       fence = marker

@@ -4,9 +4,10 @@ import 'katex/contrib/mhchem'
 /** A label is a name for other places in a document, and is not shown. */
 const LABEL = { tokens: [], numArgs: 1 }
 
-/** A formula as HTML with MathML beside it. Throws with a message that says what cannot be read. */
-export function typesetMath(formula: string, displayMode: boolean): string {
-  // The sizes and the depth that a formula may ask for are bounded: it comes from outside.
+/** Signs that mean something in TeX, and in most formulas of models are text: "5 \times $2", "\text{learning_rate}". */
+const UNMARKED = /(?<!\\)\$|(?<=\\text\{[^{}$]*)(?<!\\)[_&#]/g
+
+function typeset(formula: string, displayMode: boolean): string {
   return katex.renderToString(formula, {
     displayMode,
     output: 'htmlAndMathml',
@@ -17,4 +18,19 @@ export function typesetMath(formula: string, displayMode: boolean): string {
     maxExpand: 500,
     macros: { '\\label': LABEL },
   })
+}
+
+/** A formula as HTML with MathML beside it. Throws with a message that says what cannot be read. */
+export function typesetMath(formula: string, displayMode: boolean): string {
+  // Behind a number, "%" is text. For TeX a comment begins there.
+  const text = formula.replace(/(?<=\d ?)%(?!\n)/g, String.raw`\%`)
+  try {
+    return typeset(text, displayMode)
+  }
+  catch (error) {
+    const marked = text.replace(UNMARKED, String.raw`\$&`)
+    if (marked === text)
+      throw error
+    return typeset(marked, displayMode)
+  }
 }

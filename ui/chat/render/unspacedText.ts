@@ -7,14 +7,14 @@ import { JOINT } from './steps/promptStep.ts'
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\u3000-\u303F\uFF00-\uFFEF]/u
 /** Asterisks or tildes between a sign and a letter: without a blank on either side the parser takes them for text. */
 const BEHIND_SIGN = /(?<=([\p{P}\p{S}])(?<![*~]))(?:\*+|~~)(?=([\p{L}\p{N}]))/gu
-const BEFORE_SIGN = /(?<=([\p{L}\p{N}]))(?:\*+|~~)(?=(?![*~])([\p{P}\p{S}]))/gu
+const BEFORE_SIGN = /(?<=([\p{L}\p{N}]))(?:\*+|~~(?=[\p{Ps}\p{Sc}]))(?=(?![*~])([\p{P}\p{S}]))/gu
 
 /** Lets bold and struck text begin and end between words that no blank divides, as in Japanese, Chinese, Korean and Thai. */
-export function joinEmphasis(markdown: string, isPrompt: boolean): string {
+export function joinEmphasis(markdown: string): string {
   if (!UNSPACED.test(markdown) || !/\*|~~/.test(markdown))
     return markdown
   let codeRanges: ReturnType<typeof findCodeRanges> | undefined
-  const isCode = (at: number) => (codeRanges ??= findCodeRanges(markdown, isPrompt)).some(({ start, end }) => start <= at && at < end)
+  const isCode = (at: number) => (codeRanges ??= findCodeRanges(markdown)).some(({ start, end }) => start <= at && at < end)
   const inserted = [BEHIND_SIGN, BEFORE_SIGN].flatMap(pattern => markdown.matchAll(pattern).flatMap(({ 0: stars, 1: before, 2: after, index }) =>
     UNSPACED.test(before! + after!) && !isCode(index) ? [pattern === BEHIND_SIGN ? index : index + stars.length] : []).toArray()).sort((a, b) => a - b)
   return [0, ...inserted].map((at, index) => markdown.slice(at, inserted[index])).join(JOINT)
@@ -30,17 +30,24 @@ export function writeLetters(markdown: string): string {
   })
 }
 
+const ADDRESS = /https?:\/\//i
 /** Where a sentence goes on behind an address: at one of its signs or endings, or at a letter right behind a Latin one. */
-const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF،؛؟»”“]|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
+const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF،؛؟»”“">\uFEFF]|(?<!\([^()]*)\)|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
 
 /** Splits a sentence into its text and the links in it. */
 function readSentence(text: string): (Text | Link)[] {
-  const [before = '', address] = text.split(/(?=https?:\/\/)([\s\S]*)/i)
-  if (!address)
-    return [{ type: 'text', value: text }]
-  const end = address.search(SENTENCE)
-  const url = end < 0 ? address : address.slice(0, end)
-  return [{ type: 'text', value: before }, { type: 'link', url, children: [{ type: 'text', value: url }] }, ...end < 0 ? [] : readSentence(address.slice(end))]
+  const parts: (Text | Link)[] = []
+  let rest = text
+  for (let start = rest.search(ADDRESS); start >= 0; start = rest.search(ADDRESS)) {
+    const address = rest.slice(start)
+    const end = address.search(SENTENCE)
+    const url = end < 0 ? address : address.slice(0, end)
+    parts.push({ type: 'text', value: rest.slice(0, start) }, { type: 'link', url, children: [{ type: 'text', value: url }] })
+    if (end < 0)
+      return parts
+    rest = address.slice(end)
+  }
+  return [...parts, { type: 'text', value: rest }]
 }
 
 /** Ends a bare address where the sentence goes on without a blank. */
@@ -48,7 +55,8 @@ export function bareAddressesStep() {
   return (tree: Root, file: VFile): void => visit(tree, 'link', (link, index, parent) => {
     const [label] = link.children
     const end = label?.type === 'text' ? label.value.search(SENTENCE) : -1
-    const isBare = end > 0 && /^(?:https?:|www\.)/i.test(String(file.value).slice(link.position?.start.offset))
+    // The step that finds bare addresses gives most of them no position.
+    const isBare = end > 0 && (!link.position || /^(?:https?:|www\.)/i.test(String(file.value).slice(link.position.start.offset)))
     if (!isBare || !parent || index === undefined)
       return
     const { value } = label as Text

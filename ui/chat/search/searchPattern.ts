@@ -35,14 +35,14 @@ const MAX_LINE = 5000
 const withoutEmphasis = (piece: string) => piece.replace(EMPHASIS, (all, _sign?: string, words: string = all) => words)
 const withoutSigns = (piece: string) => withoutEmphasis(withoutEmphasis(piece.replace(LINK, '$1'))).replace(UNDERLINED, '$2').replace(/\\(?=[*_~])/g, '')
 
-/** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs and loses its fences. */
-export function readableText(markdown: string): string {
+/** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs and loses its fences, and a prompt keeps all other signs. */
+export function readableText(markdown: string, isPrompt = false): string {
   const readableLine = (line: string) => line.length > MAX_LINE || !HAS_SIGNS.test(line) ? line : withoutSigns(line)
   const pieces = markdown.split(FENCED_CODE).map((piece, index) => {
     const isCode = index % 2 === 1
     if (isCode)
       return piece.slice(piece.indexOf('\n') + 1, piece.lastIndexOf('\n') + 1)
-    return HAS_SIGNS.test(piece) ? piece.split('\n').map(readableLine).join('\n') : piece
+    return !isPrompt && HAS_SIGNS.test(piece) ? piece.split('\n').map(readableLine).join('\n') : piece
   })
   return pieces.join('')
 }

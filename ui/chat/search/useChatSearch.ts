@@ -3,6 +3,7 @@ import type { Match } from './useMatchMarks.ts'
 import { watchDebounced } from '@vueuse/core'
 import { computed, onScopeDispose, reactive, ref, shallowRef, toRaw, watch } from 'vue'
 import { searchBesidePage } from '#ui/core/background/searchBesidePage.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { readableMarkdown } from '../messages/content/messageTexts.ts'
 import { drawnTexts } from './highlightMatch.ts'
@@ -28,7 +29,7 @@ function textOf(message: MessageNode): string {
   const known = texts.get(message.id)
   if (known?.markdown === markdown)
     return known.text
-  const text = readableText(readableMarkdown(message))
+  const text = readableText(readableMarkdown(message), message.role === USER_ROLE)
   texts.set(message.id, { markdown, text })
   return text
 }

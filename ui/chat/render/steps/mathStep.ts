@@ -4,6 +4,7 @@ import { visitParents } from 'unist-util-visit-parents'
 import { element } from '../codeBlockParts.ts'
 import { hasClass } from '../elementClasses.ts'
 import { renderingText } from '../renderingTexts.ts'
+import { resolveStandIns } from './promptStep.ts'
 
 /** Sets formulas. One that cannot be read stays as it was written, with a note. */
 export function mathStep() {
@@ -24,7 +25,7 @@ export function mathStep() {
 
     const { typesetMath } = await import('../typesetMath.ts')
     for (const { code, node, parent } of found) {
-      const formula = toString(code)
+      const formula = resolveStandIns(toString(code))
       const isDisplay = node !== code || hasClass(code, 'math-display')
       let next: Parents['children'][number]
       try {

@@ -1,22 +1,28 @@
-import type { Link, Root } from 'mdast'
+import type { Root } from 'mdast'
 import type { Processor } from 'unified'
 import type { VFile } from 'vfile'
 import { SKIP, visit } from 'unist-util-visit'
-import { changeLines } from '../changeLines.ts'
-import { isPatchLine } from '../patchLines.ts'
 
-/** Markdown that would hide signs of what a person typed, often code without a fence. Lists, tables, code, links and bold text remain. */
+/** Markdown that would take signs from what a person typed. Tables, fenced code, addresses and bold words remain. */
 const HIDING = [
+  // Only the rows of a table still begin so: `keepLines` makes text of all other lines.
+  'list',
+  'blockQuote',
+  'headingAtx',
+  'thematicBreak',
+  'definition',
   'htmlFlow',
   'htmlText',
-  'codeIndented',
-  'definition',
-  'headingAtx',
-  'setextUnderline',
-  'thematicBreak',
+  'autolink',
+  'labelStartLink',
+  'labelStartImage',
+  'gfmFootnoteCall',
+  'gfmPotentialFootnoteCall',
+  'strikethrough',
   'characterEscape',
   'characterReference',
   'hardBreakEscape',
+  'codeIndented',
 ]
 
 /** Reads a text as typed. */
@@ -24,57 +30,53 @@ export function promptSyntax(this: Processor): void {
   (this.data().micromarkExtensions ??= []).push({ disable: { null: HIDING } })
 }
 
-/** Lines whose indentation says to what they belong. */
-const STRUCTURED = /^\s*(?:[*+>|-]|\d{1,9}[.)])(?:\s|$)/
-
 /** Signs that no text holds stand for characters that the markdown parser would drop, until the text is HTML. */
-const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t', '\uFDD3': '' }
+const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t', '\uFDD3': '', '\uFEFF': '' }
 export const DOLLAR = '\uFDD0'
 /** Counts as a letter and is none. */
 export const JOINT = '\uFDD3'
-const standInFor = (spaces: string) => spaces.replaceAll(' ', '\uFDD1').replaceAll('\t', '\uFDD2')
+/** Counts as a blank: behind it, a word may become bold, and before it, an address ends. */
+const EDGE = '\uFEFF'
+const standInFor = (blanks: string) => EDGE + blanks.replaceAll(' ', '\uFDD1').replaceAll('\t', '\uFDD2') + EDGE
 
-export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3]/g, sign => STAND_INS[sign]!)
+export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3\uFEFF]/g, sign => STAND_INS[sign]!)
 
-const PYTHON = /^>>>(?: |$)/
-/** A quoted line of another depth. In a mail, lines with ">>>" stand beside such quotes. */
-const QUOTE = /^>(?!>>(?: |$))/m
+/** Fenced code that has an end. It may begin behind the sign of an item. */
+export const TYPED_CODE = /^([ \t]*(?:[-*+]|\d{1,9}[.)]))?([ \t]*(`{3,})[^`\n]*\n(?:[\s\S]*?\n)??[ \t]*\3`*[ \t]*$)/gm
+/** The head of a table, the line below it, and its rows. */
+const TABLE = /^([^|\n]*\|.*\r?\n[ \t:]*(?:\|[ \t|:]*-|-[ \t:-]*\|)[ \t|:-]*$(?:\r?\n[^|\n]*\|.*)*)/
+const PARTS = new RegExp(String.raw`${TYPED_CODE.source}|${TABLE.source}|^[^\S\r\n]*\S.*$`, 'gm')
 
-/** Keeps the spaces at both ends of each line outside code, and the signs of patches and Python examples, which markdown takes for those of lists and quotes. */
-export function keepSpaces(prompt: string): string {
-  const hasQuotes = QUOTE.test(prompt)
-  let isPatch = false
-  return changeLines(prompt, (line, isFenced) => {
-    isPatch = !isFenced && isPatchLine(line, isPatch)
-    const isCode = isPatch || (!hasQuotes && PYTHON.test(line))
-    if (isFenced || !line.trim() || (!isCode && STRUCTURED.test(line)))
-      return line
-    return (isCode ? JOINT : '') + line.replace(/^[ \t]+|[ \t]+$/g, standInFor)
+/** Makes text of each line outside of fenced code and tables, with the blanks at both ends: no lists, quotes, headings or rules. */
+export function keepLines(prompt: string): string {
+  return prompt.replace(PARTS, (line: string, item = '', code?: string, _signs?: string, table?: string) => {
+    // Code behind the sign of an item has lines as far in as its first one.
+    if (code)
+      return (item && `${JOINT}${item}\n${item.replace(/\S/g, ' ')}`) + code
+    // Only an empty line ends a table.
+    return table ? `${table}\n` : JOINT + line.replace(/^[ \t]*|(?<![ \t])[ \t]+$/g, standInFor)
   })
 }
 
-/** Right behind a name, "[0](event)" calls what a list holds. Bare addresses have no position. */
-function isCall(text: string, { url, position }: Link): boolean {
-  return position !== undefined && /[\w\])]/.test(text[position.start.offset! - 1] ?? '') && !/[/:#]/.test(url)
-}
-
-/** Emphasis by one sign or by underscores is mostly code: `a*b*c`, `__init__`. */
+/** Gives bold words and code their signs back. What goes over a line end is neither, nor are signs such as those of `a*b*c` and `__init__`. */
 export function promptStep() {
   return (tree: Root, file: VFile): void => visit(tree, (node, index, parent) => {
-    if (node.type === 'link' && parent && index !== undefined && isCall(String(file.value), node)) {
-      parent.children[index] = { type: 'text', value: String(file.value).slice(node.position!.start.offset, node.position!.end.offset) }
+    if ((node.type !== 'emphasis' && node.type !== 'strong' && node.type !== 'inlineCode') || !parent || index === undefined)
+      return
+    const typed = String(file.value).slice(node.position!.start.offset, node.position!.end.offset)
+    const isInLine = !typed.includes('\n')
+    if (node.type === 'inlineCode') {
+      const [signs] = /^`+/.exec(typed)!
+      // In a table, "\|" in code is a "|".
+      const shown = typed.includes(node.value) ? typed : signs + node.value + signs
+      parent.children[index] = isInLine ? { ...node, value: shown } : { type: 'text', value: typed }
       return SKIP
     }
-    // Items become paragraphs, which keep their line breaks.
-    if (node.type === 'list' || node.type === 'listItem')
-      node.spread = true
-    if ((node.type !== 'emphasis' && node.type !== 'strong') || !parent || index === undefined)
+    const signs = { type: 'text' as const, value: typed[0]!.repeat(node.type === 'strong' ? 2 : 1) }
+    node.children = [signs, ...node.children, { ...signs }]
+    if (node.type === 'strong' && signs.value === '**' && isInLine)
       return
-    const marker = String(file.value)[node.position!.start.offset!]!
-    if (node.type === 'strong' && marker === '*')
-      return
-    const signs = { type: 'text' as const, value: marker.repeat(node.type === 'strong' ? 2 : 1) }
-    parent.children.splice(index, 1, signs, ...node.children as typeof parent.children, { ...signs })
+    parent.children.splice(index, 1, ...node.children as typeof parent.children)
     return [SKIP, index + 1]
   })
 }

@@ -10,8 +10,10 @@ const MONEY = String.raw`\p{Sc}${DOLLAR}`
 const STAR = new RegExp(String.raw`(?<=[${LETTERS}${MONEY}\p{N}%)\]])(?<!\*\))\*(?=[${LETTERS}${MONEY}([]|[-−.]?\p{N})`, 'uy')
 /** Between a name, number or bracket and its power: "x**2", "2**n", "(a + b)**-1". */
 const POWER = new RegExp(String.raw`(?<=[${LETTERS}\p{N})\]])\*\*(?=[-−(]?(?:\p{N}|[${LETTERS}](?!\p{L})))`, 'uy')
-/** The options of a call in Python: "run(**options)", "{a, **b}". */
-const OPTIONS = /(?<=[({[,]\s?)\*\*\w+[)},]/uy
+/** What stands between blanks to fill in: "on __.__.____", "(___) ___-____", "Ms ____, phone ___/___", "«__» ____ 20__". No emphasis begins so, or holds a blank. */
+const BETWEEN_BLANKS = /^(?!\.{3})(?:[,)]|[./](?![\p{L}\p{N}/])|[\s_./:,()–-]+$)|\b_{2,}\b/u
+/** One of four underscores, with which nobody marks words, or right behind "@", where a name begins. */
+const BLANK = /(?<=@|(?=_{4}).{0,3})_/y
 /** "Ver**kauf**en" and "H**2**O" are bold. */
 const WORD = /^[\p{L}\p{M}\p{N}]+$/u
 
@@ -20,10 +22,10 @@ function isNextName(siblings: readonly Nodes[], index: number): boolean {
   return siblings[index - 2]?.type === 'emphasis' && /^\([^()]*\)$/.test(toString(siblings[index - 1]))
 }
 
-/** Shows the stars of "Kolleg*innen und Kund*innen", "5*3*2" and "x**2 + y**2", which markdown takes for emphasis. */
+/** Shows the stars of "Kolleg*innen und Kund*innen", "5*3*2" and "x**2 + y**2", and the blanks of "__/__/____", which markdown takes for emphasis. */
 export function starsInWordsStep() {
   return (tree: Root, file: VFile): void => {
-    const { isStreaming, isPrompt } = file.data.render!
+    const { isStreaming } = file.data.render!
     // The word or number at the end of a growing text goes on.
     const text = String(file.value) + (isStreaming ? '1' : '')
     const isAt = (pattern: RegExp, at: number) => {
@@ -34,12 +36,13 @@ export function starsInWordsStep() {
       if ((node.type !== 'emphasis' && node.type !== 'strong') || !parent || index === undefined)
         return
       const [start, end] = [node.position!.start.offset!, node.position!.end.offset!]
-      const isText = node.type === 'emphasis'
+      const isCalculation = node.type === 'emphasis'
         ? isAt(STAR, start) && isAt(STAR, end - 1) && !isNextName(parent.children, index)
-        : isAt(POWER, end - 2) && (isAt(POWER, start) || (isPrompt && isAt(OPTIONS, start))) && !WORD.test(toString(node))
-      if (!isText)
+        : isAt(POWER, end - 2) && isAt(POWER, start) && !WORD.test(toString(node))
+      const isBlank = text[start] === '_' && (isAt(BLANK, start) || BETWEEN_BLANKS.test(toString(node)))
+      if (!isCalculation && !isBlank)
         return
-      const signs = { type: 'text' as const, value: node.type === 'emphasis' ? '*' : '**' }
+      const signs = { type: 'text' as const, value: text[start]!.repeat(node.type === 'emphasis' ? 1 : 2) }
       parent.children.splice(index, 1, signs, ...node.children as typeof parent.children, { ...signs })
       return [SKIP, index + 1]
     })

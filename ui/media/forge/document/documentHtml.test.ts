@@ -11,7 +11,7 @@ function edit(content: string): Editor {
 }
 
 it.each([
-  ['a prompt with its lines, indentation and signs', true, 'if a*b > 2:\n  say(<div>, "$5")\n# C:\\*.txt \\d\n\n- one\n- **two**\n\n```js\na\\*b\n```'],
+  ['a prompt with its lines, indentation and signs', true, 'if a*b > 2:\n  say(<div>, "$5")\n# C:\\*.txt \\d\n\n- one\n- **two**, `three` https://a.example/b\n\n| a | `b` |\n| --- | --- |\n| 1 | **2** |\n\n```js\na\\*b\n```'],
   ['links within a project', false, 'See [the guide](docs/guide.md).'],
   ['code with its file', false, '```ts {2} src/app.ts\nlet a\n```'],
   ['raised, lowered and underlined text', false, '10<sup>6</sup> litres of <u>clean</u> H<sub>2</sub>O'],

@@ -57,7 +57,8 @@ function unlinkAddresses(body: HTMLElement): void {
 /** Messages show line breaks and indentation by their style; a document has them in its text. */
 function keepLines(html: string): string {
   const body = parse(html)
-  unlinkAddresses(body)
+  // In a prompt, the signs of bold words and code are a part of the text.
+  body.querySelectorAll('a, strong, :not(pre) > code').forEach(words => words.replaceWith(...words.childNodes))
   body.querySelectorAll('p')
     .forEach(text => text.innerHTML = text.innerHTML.replaceAll('\n', '<br>').replace(/ {2,}|(?<=^|<br>) /g, spaces => '&nbsp;'.repeat(spaces.length)))
   return body.innerHTML
@@ -104,9 +105,8 @@ async function renderPiece(markdown: string, isPrompt: boolean): Promise<string>
       sources: [],
     })
     const shown = withoutMessageParts(html)
-    // Prompts show codes as they are typed, also those that `notesAsText` has written.
     if (isPrompt)
-      return keepLines(shown.replaceAll('&amp;#91;^', '[^'))
+      return keepLines(shown)
     return shown.startsWith('<p class="plain-text"') ? keepLines(shown) : markLineEnds(shown)
   }
   catch (error) {
@@ -129,7 +129,7 @@ export async function markdownToDocument(
   { isPrompt = false, onBeginning }: { isPrompt?: boolean, onBeginning?: (html: string) => void } = {},
 ): Promise<string> {
   const pieces: string[] = []
-  for (const block of splitStreamingMarkdown(notesAsText(markdown), false).stableBlocks) {
+  for (const block of splitStreamingMarkdown(isPrompt ? markdown : notesAsText(markdown), false).stableBlocks) {
     const last = pieces.at(-1)
     if (last === undefined || last.length > PIECE_LENGTH)
       pieces.push(block.markdown)

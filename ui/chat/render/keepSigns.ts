@@ -1,0 +1,23 @@
+import { FENCED } from './codeRanges.ts'
+import { JOINT } from './steps/promptStep.ts'
+
+/** What people read as text, and markdown as signs of its own. */
+const TEXTS = new RegExp([
+  FENCED.source,
+  // Sums, and no items: "- 50 € paid" above "= 69 € to pay".
+  String.raw`(?<!^[+-] .*\n)^(?:[+-] .*\n)*[+-] .*$(?=\n= ?[^=\s])`,
+  // A line to sign on.
+  String.raw`^(?= {0,3}_{5,}[ \t]*$)`,
+  // The dashes of a signature, and a line across the page, which would make a heading of the text right above.
+  String.raw`^(?= {0,3}--[ \t]*$)(?<=^[ \t]*[^|\s][^|\n]+[^|\s][ \t]*\n)`,
+  String.raw`^(?= {0,3}(---)[ \t]*$)(?<=^[ \t]*[^|\s][^|\n]{2,}[^|\s][ \t]*\n)`,
+  // Both backslashes of "\\server\files".
+  String.raw`(?<=(?<![\\\w]|\]\(<?)\\)(?=\\[\p{L}\p{N}][^\s\\]*\\[\p{L}\p{N}])`,
+  // The brackets of "Ann Lee <ann@a.example>", without which mail programs take no list of addresses.
+  String.raw`(?<=[\p{Lu}\p{Lo}][^\s<>]*(?<!:) <)(?=[\w.+-]+@[\w.-]+>)`,
+].join('|'), 'gmu')
+
+/** Shows the signs of letters, sums and forms as they were written. */
+export function keepSigns(text: string): string {
+  return text.replace(TEXTS, (all, fence?: string, line?: string) => fence ? all : all.replace(/^/gm, line ? '\n' : JOINT))
+}
