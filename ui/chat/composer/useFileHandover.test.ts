@@ -9,9 +9,10 @@ it.each([
   ['a picture of a web page, which brings its markup along', ['text/plain', 'text/html', 'Files'], 'https://a.example/a.png', [picture], 1],
   ['formatted text, to which a word processor adds a file', ['text/html', 'Files'], '', [document], 0],
   ['cells, to which a spreadsheet adds their picture', ['text/plain', 'text/html', 'Files'], 'Parrots\t5', [picture], 0],
+  ['a cell with an address', ['text/plain', 'text/html', 'Files'], 'https://a.example', [picture], 0, '<table><tr><td>https://a.example</td></tr></table>'],
   ['text', ['text/plain'], 'Parrots', [], 0],
-])('takes from %s what is meant as a file', (_, types, text, files, count) => {
-  expect(filesOfPaste({ types, files: files as unknown as FileList, getData: () => text })).toHaveLength(count)
+])('takes from %s what is meant as a file', (_, types, text, files, count, html = '') => {
+  expect(filesOfPaste({ types, files: files as unknown as FileList, getData: type => type === 'text/html' ? html : text })).toHaveLength(count)
 })
 
 it('takes only web addresses from what is dropped', () => {

@@ -11,8 +11,9 @@ const PICTURES = ['image/jpeg', 'image/png']
 /** Files that were copied as such. To formatted text, such as tables, other programs add a picture or a file of it, which is left out. */
 export function filesOfPaste(data: Pick<DataTransfer, 'types' | 'files' | 'getData'>): File[] {
   const pasted = [...data.files]
-  // A picture of a web page may come with its address as text.
-  const hasWords = !/^(?:https?:\S+)?$/i.test(data.getData('text/plain').trim())
+  const text = data.getData('text/plain').trim()
+  // A picture of a web page may come with its address as text, and so may the picture of a cell.
+  const hasWords = text !== '' && (!/^https?:\S+$/i.test(text) || /<table\b/i.test(data.getData('text/html')))
   const isText = data.types.some(type => FORMATTED_TEXTS.includes(type)) && (hasWords || !pasted.some(({ type }) => PICTURES.includes(type)))
   return isText ? [] : pasted
 }

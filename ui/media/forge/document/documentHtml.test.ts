@@ -2,7 +2,8 @@
 import { Editor } from '@tiptap/core'
 import { expect, it, onTestFinished } from 'vitest'
 import { forgeExtensions } from '../editor/forgeExtensions.ts'
-import { documentToMarkdown, markdownToDocument, readPastedHtml } from './documentHtml.ts'
+import { documentToMarkdown, markdownToDocument } from './documentHtml.ts'
+import { readPastedHtml } from './pastedHtml.ts'
 
 function edit(content: string): Editor {
   const editor = new Editor({ extensions: forgeExtensions(() => ''), content, injectCSS: false })
@@ -57,12 +58,25 @@ it('writes bold text with a blank at its end as people read it', async () => {
   expect(await documentToMarkdown(editor.getHTML())).toBe('**See** [**this**](https://a.example), **_or_** that one.')
 })
 
+function wordItem(level: number, sign: string, text: string) {
+  return `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 level${level} lfo1'><![if !supportLists]><span style='mso-list:Ignore'>${sign}<span>&nbsp;&nbsp;&nbsp; </span></span><![endif]>${text}</p>`
+}
+
 it.each([
   ['the rows of a table from a word processor', '<table><tr><th><p>Shift</p></th><th><p>Start</p></th></tr><tr><td><p>early</p><p>late</p></td><td><ul><li>8:30</li></ul></td></tr></table>', '| Shift | Start |\n| --- | --- |\n| early late | 8:30 |'],
   ['the headings of a web page', '<h2 style="color: red; font-weight: 600;">The <b>old</b> quay</h2><table><caption style="font-weight: 400">Costs</caption><tr><th style="font-weight: bold">Part</th></tr><tr><td>Crane</td></tr></table>', '## The **old** quay\n\nCosts\n\n| Part |\n| --- |\n| Crane |'],
   ['the readings of a message', '<p><span data-reading="ruby">漢<span data-reading="rp">(</span><span data-reading="rt">kan</span><span data-reading="rp">)</span></span>字</p>', '<ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby>字'],
   ['the formulas of a message, and no price', '<p>So <annotation>$x^2$</annotation> costs $5 or $6.</p><p><annotation>$$a = b$$</annotation></p>', 'So $x^2$ costs $5 or $6.\n\n$$\na = b\n$$'],
+  ['code and sums with their signs', '<p>Use <code>__init__</code> in 2 * 3 * 4.</p>', 'Use `__init__` in 2 * 3 * 4.'],
+  ['the indentation of coloured code', '<div style="white-space: pre"><div>if x:</div><div><span>  </span><span>y</span></div><div><span>  </span><span>z</span></div></div>', 'if x:\n\n\u00A0\u00A0y\n\n\u00A0\u00A0z'],
+  ['lists from Word with their numbers and levels, and a picture without its folder', [
+    wordItem(1, '3.', 'Quay'),
+    wordItem(2, '·', 'old<o:p></o:p>'),
+    '<p><b><o:p>&nbsp;</o:p></b></p>',
+    wordItem(1, 'a)', '<img src="file:///C:/Users/O\'Brien/clip_image002.png">'),
+  ].join('\n'), '3. Quay\n   - old\n\na) ![](clip_image002.png)'],
 ])('keeps %s', async (_, html, markdown) => {
-  const editor = edit(readPastedHtml(html))
+  const editor = edit('')
+  editor.view.pasteHTML(readPastedHtml(html))
   expect(await documentToMarkdown(editor.getHTML())).toBe(markdown)
 })

@@ -17,7 +17,7 @@ const PROMPT_MODULES = ['gfm', 'links']
 const parse = (html: string): HTMLElement => new DOMParser().parseFromString(html, 'text/html').body
 
 /** What a rendered message shows around its text stays out of documents. */
-function withoutMessageParts(html: string): string {
+export function withoutMessageParts(html: string): string {
   const body = parse(html)
   body.querySelectorAll('.shiki-pre-topbar, .vorn-code-collapsed-bar, .math-error-note').forEach(part => part.remove())
   body.querySelectorAll('pre > code').forEach(code => code.replaceChildren(code.textContent))
@@ -28,21 +28,6 @@ function withoutMessageParts(html: string): string {
     ;['title', 'class', 'data-url'].forEach(name => link.removeAttribute(name))
   })
   return body.innerHTML
-}
-
-/** Handlers never run here, but the browser would report each of them, which takes seconds on a large page. */
-const withoutHandlers = (html: string): string => html.replace(/<[a-z][^<>]*>/gi, tag => tag.replace(/\son\w+=(?:"[^"]*"|'[^']*')/gi, ''))
-
-/** Copied from a message or from elsewhere. */
-export function readPastedHtml(html: string): string {
-  // A picture within an address makes a text of millions of letters. Files are attached instead.
-  const clean = withoutHandlers(html)
-    .replace(/<img\b[^<>]*\ssrc=["']?data:[^<>]*>/gi, '')
-    // Browsers copy the looks of the page along, and a heading would be bold twice.
-    .replace(/<(?:h[1-6]|th)\b[^<>]*>/gi, tag => tag.replace(/font-weight:[^;"']+/gi, 'font-weight: 400'))
-    // The title of a table would become its first row.
-    .replace(/(<table\b[^<>]*>\s*)<caption\b[^<>]*>([\s\S]*?)<\/caption>/gi, '<div>$2</div>$1')
-  return /shiki-pre-topbar|vorn-code|data-url/.test(clean) ? withoutMessageParts(clean) : clean
 }
 
 /** An address that was typed as plain text is edited as plain text. */
@@ -188,7 +173,12 @@ export function* partsOf(html: string, isPrompt = false): Generator<string> {
 
 const joinParts = (parts: string[]): string => parts.filter(Boolean).join('\n\n')
 
-export const documentToMarkdownNow = (html: string): string => joinParts([...partsOf(html)].map(writePart))
+/** Each line of pasted code is a paragraph, and markdown drops blanks at its beginning. Only for what is written: `partsOf` also reads prompts, which keep their tabs. */
+function keepIndentation(html: string): string {
+  return html.replace(/(?<=<p\b[^<>]*>)(?: {2}|\t)[ \t]*(?![ \t]|<\/p>)/g, blanks => '\u00A0'.repeat(blanks.replaceAll('\t', '    ').length))
+}
+
+export const documentToMarkdownNow = (html: string): string => joinParts([...partsOf(keepIndentation(html))].map(writePart))
 
 const ESCAPED = /\\((?=\p{ASCII})[^a-z\d\s]|\n)|&#x([\dA-F]+);/giu
 
@@ -202,7 +192,7 @@ function withoutEscapes(markdown: string): string {
 
 /** A document as models and other screens read it. */
 export async function documentToMarkdown(html: string, isPrompt = false): Promise<string> {
-  const markdown = joinParts(await Promise.all([...partsOf(html, isPrompt)].map(writePartBesidePage)))
+  const markdown = joinParts(await Promise.all([...partsOf(keepIndentation(html), isPrompt)].map(writePartBesidePage)))
   await new Promise(resolve => setTimeout(resolve))
   return isPrompt ? withoutEscapes(markdown) : markdown
 }

@@ -25,6 +25,9 @@ const DEFINITION = /^ {0,3}\[(?!\^)[^\]\n]+\]:.*$/gm
 const nameOf = (definition: string): string => definition.slice(definition.indexOf('['), definition.indexOf(']') + 1)
 const isUsedIn = (text: string) => (definition: string): boolean => text.toLowerCase().includes(nameOf(definition).toLowerCase())
 
+/** A paragraph of the changed text. Where it cannot be read by itself, as a part of a web page, `text` is written anew, and `guess` keeps what was written. */
+interface Written { text: string, guess?: string }
+
 /**
  * The changed text of a document, in which all that nobody has edited stands as it was written.
  * `before` and `after` are the document as the editor writes it, and `read` tells how it would write another text.
@@ -40,16 +43,17 @@ export async function keepUnedited(written: string, before: string, after: strin
   const origins = findOrigins(old, next)
   const definitions = written.match(DEFINITION)?.filter(line => !before.includes(`${nameOf(line)}:`)) ?? []
 
-  async function write({ before, written }: Pair, after: string): Promise<string> {
+  async function write({ before, written }: Pair, after: string): Promise<Written> {
     const old = before.join('\n\n')
     if (after === old || written === old)
-      return after === old ? written : after
+      return { text: after === old ? written : after }
     const changed = changeWritten(written, old, after)
     const shown = changed.replace(DEFINITION, line => definitions.includes(line) ? '' : line)
-    return await read([shown, ...definitions.filter(isUsedIn(shown))].join('\n\n')) === after ? changed : after
+    const isSame = await read([shown, ...definitions.filter(isUsedIn(shown))].join('\n\n')) === after
+    return isSame ? { text: changed } : { text: after, guess: changed }
   }
 
-  const parts: { text: string, now: string, gap: string }[] = []
+  const parts: (Written & { now: string, gap: string })[] = []
   /** The paragraph that stood below the last one. */
   let follower = 0
   for (let at = 0; at < next.length;) {
@@ -62,7 +66,7 @@ export async function keepUnedited(written: string, before: string, after: strin
     const own = withoutBlankEnd(pair?.written ?? '')
     const gap = pair?.written.slice(own.length) ?? ''
     // The last paragraph may end without a blank line.
-    const part = { now, text: own ? await write({ ...pair!, written: own }, now) : now, gap: /\n\s*\n/.test(gap) ? gap : '\n\n' }
+    const part = { now, ...own ? await write({ ...pair!, written: own }, now) : { text: now }, gap: /\n\s*\n/.test(gap) ? gap : '\n\n' }
     const above = parts.at(-1)
     // New neighbours that would join: the editor's own text keeps them apart.
     if (above && origin !== follower && wouldJoin(above.now, part.text)) {
@@ -72,6 +76,12 @@ export async function keepUnedited(written: string, before: string, after: strin
     parts.push(part)
     follower = origin + count
     at += count
+  }
+  // Among the others, each guess may well be right.
+  if (parts.some(({ guess }) => guess !== undefined)) {
+    const guessed = withoutBlankEnd(parts.map(({ guess, text, gap }) => (guess ?? text) + gap).join(''))
+    if (await read(guessed) === after)
+      return guessed
   }
   const text = parts.map(({ text, gap }) => text + gap).join('')
   const changed = withoutBlankEnd(text + definitions.filter(line => !text.includes(line) && isUsedIn(text)(line)).join('\n'))

@@ -105,11 +105,13 @@ Sources:
 
 ## Licence
 Free for all.`,
+  'a mail between two lines': 'Here:\n\n---\nDear Ann, it is done.\n\n---\n\nNotes:\n1. It is short.\n2. Add a date.',
 }
 const PROMPTS = {
   'a pasted table': 'Name\tAge\nAnn\t5\n\n1. one\n\n2. two\tthree\n\nEnd',
   'a note': 'Is this[^1] true?\n\n[^1]: By definition.\n\nThanks',
   'a command': '\u3000curl https://example.org/a_b -H "X: 1" | jq .\n<task>\n  do *this*, me@example.org\n</task>\n\n# no heading',
+  'lines of a makefile': 'all: a.o\n\n\trm a.o\n\nWhy does it fail?',
 }
 
 it.each([

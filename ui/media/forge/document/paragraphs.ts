@@ -53,6 +53,13 @@ function takePair(before: string[], written: string[]): Pair {
   return { before: before.splice(0, isAlike ? i : before.length), written: written.splice(0, isAlike ? j : written.length).join('') }
 }
 
+/** The letters of each paragraph, by which it is found again. One without letters, or like another one, gets a name that the other side does not know. */
+function namesOf(paragraphs: string[], side: string): string[] {
+  const letters = paragraphs.map(lettersOf)
+  const alike = Map.groupBy(letters, text => text)
+  return letters.map((text, index) => /[^—]/.test(text) && alike.get(text)!.length === 1 ? text : `${side} ${index}`)
+}
+
 /** Finds where each paragraph of the editor comes from. */
 export function pairUp(before: string[], written: string[]): Pair[] {
   const pairs: Pair[] = []
@@ -70,7 +77,7 @@ export function pairUp(before: string[], written: string[]): Pair[] {
     ;[i, j] = [endOfBefore, endOfWritten]
   }
   let [b, w] = [0, 0]
-  for (const { added, removed, count } of diffArrays(before.map(lettersOf), written.map(lettersOf), { maxEditLength: MOST_CHANGES }) ?? []) {
+  for (const { added, removed, count } of diffArrays(namesOf(before, 'before'), namesOf(written, 'written'), { maxEditLength: MOST_CHANGES }) ?? []) {
     const isSame = !added && !removed
     if (isSame)
       takeUpTo(b, w)

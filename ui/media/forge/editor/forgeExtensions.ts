@@ -12,6 +12,7 @@ import { placeholders } from './placeholders.ts'
 import { rewrittenRangePlugin } from './rewrittenRange.ts'
 import { forgeSlashCommands } from './slashCommandsExtension.ts'
 import { tables } from './tables.ts'
+import { withTypedSigns } from './typedEmphasis.ts'
 
 /** What follows the language of code. A file name is shown above the code. */
 const codeMeta = Extension.create({
@@ -43,10 +44,14 @@ const softBreaks = Extension.create({
   }],
 })
 
-/** Code within a text may be bold or a link. It is marked last: markdown knows nothing within code. */
 const basics = StarterKit.extend({
   addExtensions() {
-    return this.parent!().map(extension => extension.name === 'code' ? (extension as Mark).extend({ excludes: 'code', priority: 1 }) : extension)
+    return this.parent!().map((extension) => {
+      // Code within a text may be bold or a link. It is marked last: markdown knows nothing within code.
+      if (extension.name === 'code')
+        return (extension as Mark).extend({ excludes: 'code', priority: 1 })
+      return ['bold', 'italic', 'strike'].includes(extension.name) ? withTypedSigns(extension as Mark) : extension
+    })
   },
 })
 

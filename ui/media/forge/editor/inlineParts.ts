@@ -63,7 +63,11 @@ export const picture = Node.create({
   group: 'inline',
   inline: true,
   atom: true,
-  addAttributes: () => ({ src: { default: '', rendered: false }, alt: { default: '', rendered: false } }),
+  addAttributes: () => ({
+    // Word names its pictures by their places on the disk, with the user's name.
+    src: { default: '', rendered: false, parseHTML: element => element.getAttribute('src')?.replace(/^file:.*[\\/]/is, '') },
+    alt: { default: '', rendered: false },
+  }),
   parseHTML: () => [
     { tag: 'img[src]', getAttrs: element => ({ src: element.getAttribute('src'), alt: element.getAttribute('alt') ?? '' }) },
     { tag: 'button.remote-picture', getAttrs: ({ dataset }) => ({ src: dataset.picture, alt: dataset.alt ?? '' }) },
@@ -72,7 +76,7 @@ export const picture = Node.create({
     const { src, alt } = attrs as { src: string, alt: string }
     if (isOwn(src))
       return ['img', { src, alt }]
-    const site = URL.parse(src, 'https://page.invalid')?.host ?? src
+    const site = URL.parse(src, 'file:')?.host || src
     return [
       'button',
       { 'type': 'button', 'class': 'remote-picture', 'data-picture': src, 'data-alt': alt },

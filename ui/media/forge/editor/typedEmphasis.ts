@@ -1,0 +1,34 @@
+import type { InputRule, Mark, PasteRule } from '@tiptap/core'
+
+type Found = Pick<Parameters<PasteRule['handler']>[0], 'state' | 'range' | 'match'>
+
+/** Sums such as "2 * 3 * 4", names such as "_id and user_id", and code hold signs that mark nothing. */
+function areSignsText({ state: { doc, schema }, range, match }: Found): boolean {
+  const [whole] = match
+  const text = match.at(-1)!
+  // A phrase with code in it may be marked.
+  const start = range.from + whole.search(/\S/)
+  return text !== text.trim()
+    || (whole.endsWith('_') && /^[\p{L}\p{N}]/u.test(match.input!.slice(match.index! + whole.length)))
+    || doc.rangeHasMark(start, start + 1, schema.marks.code!)
+}
+
+function keepSigns<Rule extends InputRule | PasteRule>(rules: Rule[] = []): Rule[] {
+  for (const rule of rules) {
+    const mark = rule.handler as (found: Found) => void | null
+    rule.handler = (found: Found) => areSignsText(found) ? undefined : mark(found)
+  }
+  return rules
+}
+
+/** Bold, italic or struck text is also made of markdown, typed or pasted, but only where its signs mean it. */
+export function withTypedSigns(mark: Mark): Mark {
+  return mark.extend({
+    addInputRules() {
+      return keepSigns(this.parent?.())
+    },
+    addPasteRules() {
+      return keepSigns(this.parent?.())
+    },
+  })
+}
