@@ -1,5 +1,4 @@
 import type { Element, ElementContent } from 'hast'
-import type { HighlighterCore } from 'shiki/core'
 import type { BundledLanguage } from 'shiki/langs'
 import type { BundledTheme } from 'shiki/themes'
 import { toHtml } from 'hast-util-to-html'
@@ -7,6 +6,7 @@ import { createHighlighterCore } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 import { bundledLanguages } from 'shiki/langs'
 import { bundledThemes } from 'shiki/themes'
+import { once } from '#shared/once.ts'
 
 export interface HighlightRequest {
   code: string
@@ -58,12 +58,11 @@ const GRAMMARS: Partial<Record<string, BundledLanguage>> = {
 }
 
 // Without grammars: all of them together take seconds and 170 MB.
-let opening: Promise<HighlighterCore> | undefined
+const openHighlighter = once(() => createHighlighterCore({ engine: createJavaScriptRegexEngine({ forgiving: true }) }))
 
 /** The code's lines in the theme's colours; in a language that nobody knows, in its text colour. */
 export async function highlightCode({ code, language, theme, isWritten }: HighlightRequest): Promise<HighlightedCode> {
-  opening ??= createHighlighterCore({ engine: createJavaScriptRegexEngine({ forgiving: true }) })
-  const highlighter = await opening
+  const highlighter = await openHighlighter()
   const usedTheme = Object.hasOwn(bundledThemes, theme) ? theme as BundledTheme : 'vitesse-dark'
   if (!highlighter.getLoadedThemes().includes(usedTheme))
     await highlighter.loadTheme(bundledThemes[usedTheme])

@@ -5,6 +5,7 @@ import type { OpenSessionsOptions } from './openSessions.ts'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { canChangeFolder, isLocalAgentId, supportsACPSessionHistory } from '#shared/agents/agentIds.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { ACPError, asGone } from './acpError.ts'
 import { createCheckpoints } from './checkpoints.ts'
 import { loadAnywhere } from './loadAnywhere.ts'
@@ -60,7 +61,7 @@ export function createAgentSessions(options: OpenSessionsOptions) {
   function createSession(request: CreateSessionRequest, signal: AbortSignal): Promise<ACPSessionInfo> {
     const begun = beginSession(request)
     begun.then(({ id }) => signal.aborted ? spares.keep(id) : undefined, () => {})
-    return Promise.race([begun, new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))])
+    return untilAborted(begun, signal)
   }
 
   async function beginSession(request: CreateSessionRequest): Promise<ACPSessionInfo> {

@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { renamePatiently } from '#main/shell/system/files.ts'
 import { createOrder } from '#shared/createOrder.ts'
+import { once } from '#shared/once.ts'
 
 /**
  * "checkpoint": the past of a session. "copy": what goes on from one, or from a session that another
@@ -23,11 +24,10 @@ const KEPT_EACH = 10
 
 /** A list of the sessions that the program itself has made, so that it can delete them later. */
 export function createOwnSessions({ path, log }: { path: string, log: DesktopLogger }) {
-  let loading: Promise<Map<string, OwnSession>> | undefined
   const inOrder = createOrder()
 
   // Every prompt reads this list, and must not fail when the list is missing or damaged.
-  const load = () => loading ??= readFile(path, 'utf8').then(text => new Map<string, OwnSession>(Object.entries(JSON.parse(text)))).catch(() => new Map())
+  const load = once(() => readFile(path, 'utf8').then(text => new Map<string, OwnSession>(Object.entries(JSON.parse(text)))).catch(() => new Map()))
 
   function save(sessions: Map<string, OwnSession>): Promise<void> {
     return inOrder(async () => {

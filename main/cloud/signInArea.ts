@@ -6,6 +6,7 @@ import type { SecureStore } from '#main/shell/secureStore.ts'
 import type { SsoLoginPayload } from '#shared/channels/signIn.ts'
 import { handleAll } from '#main/shell/channelRegistry.ts'
 import { hasAddress } from '#shared/addresses.ts'
+import { once } from '#shared/once.ts'
 
 interface SignInAreaOptions {
   secrets: SecureStore
@@ -23,13 +24,11 @@ export function createSignInArea({ secrets, deepLinks, registerDeepLinks, openLi
   const log = createLog('sso')
   const isOffered = hasAddress('accountApi') && hasAddress('webApp')
 
-  let loading: ReturnType<typeof load> | undefined
-  const services = () => loading ??= load()
-  async function load() {
+  const services = once(async () => {
     const [{ createAccountSession }, { createSignIn }] = await Promise.all([import('./accountSession.ts'), import('./signIn.ts')])
     const session = createAccountSession(secrets)
     return { session, signIn: createSignIn({ openLink, notifyToWindow, beginSession: session.begin, log }) }
-  }
+  })
 
   // Registers at each start, because the system keeps the command of the version that runs.
   let registration: Promise<boolean> | undefined

@@ -1,4 +1,5 @@
 import { serverEnvironment, withoutOwnCommands, withoutOwnVariables } from '#main/shell/system/serverEnvironment.ts'
+import { once } from '#shared/once.ts'
 
 /** What would lead git to another repository than the folder's or change the form of its answers. */
 const FOREIGN = /^(?:LC_ALL|LC_MESSAGES|LANGUAGE|GIT_(?:DIR|WORK_TREE|INDEX_FILE|PREFIX|COMMON_DIR|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|DIFF_OPTS|EXTERNAL_DIFF|.*_PATHSPECS))$/i
@@ -35,10 +36,11 @@ function gitEnvironmentFrom(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   }
 }
 
-let searchPath: Promise<string | undefined> | undefined
+/** The user's shell is asked once. */
+const findSearchPath = once(async () => (await serverEnvironment()).PATH)
 
-/** The user's shell is asked once for its search path. All else is as it is now: the proxy changes with the network. */
+/** All but the search path is as it is now: the proxy changes with the network. */
 export async function gitEnvironment(): Promise<NodeJS.ProcessEnv> {
-  const PATH = await (searchPath ??= serverEnvironment().then(env => env.PATH))
+  const PATH = await findSearchPath()
   return gitEnvironmentFrom({ ...process.env, ...PATH && { PATH } })
 }

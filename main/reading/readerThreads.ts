@@ -2,6 +2,7 @@ import type { Thread } from '#main/threads/thread.ts'
 import type { ThreadLog } from '#main/threads/threadService.ts'
 import type { ReaderFunctions } from './readerService.ts'
 import { createThread } from '#main/threads/thread.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 
 type Reader = Thread<ReaderFunctions>
 
@@ -56,7 +57,7 @@ export function createReaderThreads({ log, count = 3, timeLimitMs = 60_000, rest
       const limited = AbortSignal.any([signal, AbortSignal.timeout(timeLimitMs)])
       const reader = free.pop() ?? open()
       try {
-        return await Promise.race([work(reader), rejectWhenAborted(limited)])
+        return await untilAborted(work(reader), limited)
       }
       finally {
         if (limited.aborted)
@@ -80,7 +81,3 @@ export function createReaderThreads({ log, count = 3, timeLimitMs = 60_000, rest
 }
 
 export type ReaderThreads = ReturnType<typeof createReaderThreads>
-
-function rejectWhenAborted(signal: AbortSignal) {
-  return new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
-}

@@ -2,6 +2,7 @@ import type { Host, HostWindow } from '#main/host/host.ts'
 import type { ConfigStore } from './configStore.ts'
 import type { DesktopLogger } from './log/desktopLogger.ts'
 import { existsSync } from 'node:fs'
+import { shareRun } from '#shared/shareRun.ts'
 import { openResponseToPage } from './corsHeaders.ts'
 import { windowIconPath } from './windowIcon.ts'
 import { getInitialMainWindowState, MIN_MAIN_WINDOW_HEIGHT, MIN_MAIN_WINDOW_WIDTH, watchMainWindowState } from './windowState.ts'
@@ -24,7 +25,6 @@ interface MainWindowOptions {
 /** The program's one window. It can be closed and opened again while the process lives. */
 export function createMainWindow({ host, store, log, address, openLink, bridgeScript, onClosed }: MainWindowOptions) {
   let current: HostWindow | undefined
-  let opening: Promise<HostWindow> | undefined
 
   const keepZoomInRange = (percent: number) => Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, percent))
   const zoomPercent = () => keepZoomInRange(store.get(ZOOM_KEY, 100))
@@ -72,11 +72,10 @@ export function createMainWindow({ host, store, log, address, openLink, bridgeSc
     return undefined
   }
 
+  const createOne = shareRun(create)
   async function open(): Promise<void> {
-    if (current)
-      return
-    opening ??= create().finally(() => opening = undefined)
-    await opening
+    if (!current)
+      await createOne()
   }
 
   async function show() {

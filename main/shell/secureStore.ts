@@ -3,6 +3,7 @@ import type { DesktopLogger } from './log/desktopLogger.ts'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { createOrder } from '#shared/createOrder.ts'
+import { shareRun } from '#shared/shareRun.ts'
 import { renamePatiently } from './system/files.ts'
 
 type SecretsRecord = Record<string, string>
@@ -18,7 +19,6 @@ export type SecureStore = ReturnType<typeof createSecureStore>
 /** Small secrets in one file, each encrypted by itself and written with one character for each byte. */
 export function createSecureStore({ secretsFile, encryption, log }: SecureStoreOptions) {
   let cached: SecretsRecord | undefined
-  let loading: Promise<SecretsRecord> | undefined
   let writeCount = 0
   const inOrder = createOrder()
 
@@ -37,12 +37,10 @@ export function createSecureStore({ secretsFile, encryption, log }: SecureStoreO
     }
   }
 
+  const readOnce = shareRun(read)
   /** A file that cannot be read stays as it is: nothing is written until it loads. */
   async function load(): Promise<SecretsRecord> {
-    if (cached)
-      return cached
-    loading ??= read().finally(() => loading = undefined)
-    return cached = await loading
+    return cached ??= await readOnce()
   }
 
   async function save(record: SecretsRecord): Promise<void> {

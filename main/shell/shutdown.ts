@@ -1,4 +1,5 @@
 import type { DesktopLogger } from './log/desktopLogger.ts'
+import { once } from '#shared/once.ts'
 
 /** A drive, server or keyring that does not answer must not keep the program from ending. */
 const STOP_LIMIT_MS = 10_000
@@ -16,8 +17,6 @@ interface ShutdownOptions {
 
 /** Every way of quitting leads through one orderly run, and only once. */
 export function createShutdown({ log, restPage, releaseShortcuts, removeChannels, stops, exit }: ShutdownOptions) {
-  let running: Promise<void> | undefined
-
   async function run() {
     // The page still needs the channels to bring its work to rest.
     await restPage()
@@ -29,5 +28,5 @@ export function createShutdown({ log, restPage, releaseShortcuts, removeChannels
     exit()
   }
 
-  return { quit: () => running ??= run() }
+  return { quit: once(run) }
 }

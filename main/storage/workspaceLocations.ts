@@ -6,6 +6,7 @@ import { isAbsolute, join, parse, resolve } from 'node:path'
 import { pathExists, renamePatiently } from '#main/shell/system/files.ts'
 import { DEFAULT_WORKSPACE_SLUG } from '#shared/channels/workspaceStorage.ts'
 import { createOrder } from '#shared/createOrder.ts'
+import { once } from '#shared/once.ts'
 import { assertAnswers, doesAnswer } from './silentDisks.ts'
 import { normalizeWorkspaceSlug } from './storagePaths.ts'
 
@@ -40,7 +41,6 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   /** Workspaces that this process has placed: their folder is made with the database. */
   const configured = new Set<string>()
   const locked = new Set<string>()
-  let loading: Promise<void> | undefined
   let isLoaded = false
 
   /** Whether these data are a copy of another data folder that still exists. The noted places still belong to that one, which may not lose them. */
@@ -95,7 +95,7 @@ export function createWorkspaceLocations({ storageRoot, log }: WorkspaceLocation
   }
 
   /** Reads the file, once. Call this before all other functions. */
-  const load = () => loading ??= readLocations().then(() => void (isLoaded = true))
+  const load = once(() => readLocations().then(() => void (isLoaded = true)))
 
   async function replaceFile(path: string, text: string): Promise<void> {
     const temporaryPath = `${path}.${randomUUID()}.tmp`

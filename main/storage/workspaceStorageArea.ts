@@ -7,6 +7,7 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createUploads } from '#main/shell/uploads.ts'
 import { DATABASE_FILE_NAME } from '#shared/channels/workspaceStorage.ts'
+import { once } from '#shared/once.ts'
 import { normalizeBinaryPayload } from './binaryPayload.ts'
 import { createDatabases } from './databases.ts'
 import { withLinkedFolders } from './linkedFolders.ts'
@@ -129,10 +130,9 @@ export function createWorkspaceStorageArea(
     'workspaceStorage:relocate': (_, request) => relocateWorkspace(request),
   }
 
-  /** Runs once, before any request is answered. */
-  let preparing: Promise<void> | undefined
   let isPrepared = false
-  const prepare = () => preparing ??= locations.load().then(replacement.finish).then(() => void (isPrepared = true))
+  /** Comes before any request is answered. */
+  const prepare = once(() => locations.load().then(replacement.finish).then(() => void (isPrepared = true)))
 
   const allHandlers = Object.entries<(caller: Caller, request: unknown) => unknown>({
     ...handlers,

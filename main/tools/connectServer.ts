@@ -10,6 +10,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { applicationName, applicationVersion } from '#main/shell/identity.ts'
 import { fullCommandFinder } from '#main/shell/system/commandPaths.ts'
 import { serverEnvironment, withFolderOf } from '#main/shell/system/serverEnvironment.ts'
+import { once } from '#shared/once.ts'
 import { describeError } from '#shared/tools/describeError.ts'
 import { serverFetch } from './serverFetch.ts'
 import { createStdioTransport } from './stdioTransport.ts'
@@ -73,8 +74,7 @@ export async function connectServer({ config, commandPaths, authProvider, guard,
   client.onclose = () => isGone = true
   const transport = await createTransport()
   signal.throwIfAborted()
-  let closing: Promise<void> | undefined
-  const close = () => closing ??= end()
+  const close = once(end)
   const closeUnasked = () => void close()
   // The library resumes a broken stream by itself, but does not tell the open calls when it gives up.
   client.onerror = ({ message }) => void (message.startsWith('Maximum reconnection attempts') && close())

@@ -7,8 +7,9 @@ import type { OpenServer } from './openServer.ts'
 import { fullCommandFinder } from '#main/shell/system/commandPaths.ts'
 import { createProcessGuard } from '#main/shell/system/processGuard.ts'
 import { describeError } from '#shared/tools/describeError.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { connectServer, isHttpServer, withoutQuery } from './connectServer.ts'
-import { createOpenServer, isServersOwnError, whenAborted, withoutSecrets } from './openServer.ts'
+import { createOpenServer, isServersOwnError, withoutSecrets } from './openServer.ts'
 
 export const sessionTimes = {
   /** Without a listing or a call for so long, a session ends. */
@@ -168,7 +169,7 @@ export function createMcpSessions({ logins, log, times = sessionTimes }: McpSess
     const timeLeft = Math.max(times.connectLate, start.awaitedUntil - Date.now())
     const limit = AbortSignal.timeout(Math.min(patience, timeLeft))
     try {
-      return await Promise.race([start.catalog, whenAborted(signal), whenAborted(limit)])
+      return await untilAborted(start.catalog, AbortSignal.any([signal, limit]))
     }
     catch (error) {
       if (signal.aborted || !limit.aborted)

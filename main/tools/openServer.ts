@@ -7,6 +7,7 @@ import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResources
 import { contentOf } from '#shared/tools/contentOf.ts'
 import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 
 /** A longer answer fits into no model and would hold up the page. */
 const ANSWER_LIMIT = 32 * 1024 * 1024
@@ -69,7 +70,7 @@ export function createOpenServer({ config, connection: { client, isGone, explain
     const reading = readCatalog(ends)
     const limit = AbortSignal.timeout(times.connectLate)
     try {
-      return await Promise.race([reading, whenAborted(signal), whenAborted(limit)])
+      return await untilAborted(reading, AbortSignal.any([signal, limit]))
     }
     catch (error) {
       if (signal.aborted || !limit.aborted)
@@ -114,7 +115,7 @@ export function createOpenServer({ config, connection: { client, isGone, explain
     callCount++
     try {
       signal.throwIfAborted()
-      await Promise.race([previous, whenAborted(signal)])
+      await untilAborted(previous, signal)
       return await call()
     }
     finally {
@@ -162,10 +163,6 @@ export function createOpenServer({ config, connection: { client, isGone, explain
   }
 
   return { isGone, explain, isUsable, readCatalog, refreshCatalog, call, retire, close }
-}
-
-export function whenAborted(signal: AbortSignal) {
-  return new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason), { once: true }))
 }
 
 async function readPages<Page extends { nextCursor?: string }, Item>(

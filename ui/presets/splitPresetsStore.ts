@@ -6,6 +6,7 @@ import type { NewSplitPreset } from '#ui/data/splitPresets/splitPresets.ts'
 import { defineStore } from 'pinia'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
+import { shareRun } from '#shared/shareRun.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -19,7 +20,6 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
   const session = useActiveTextConversationSession()
   const splitPresets = shallowRef<readonly SplitPresetRow[]>([])
   const isLoaded = ref(false)
-  let loading: Promise<void> | undefined
 
   /** A failed reading keeps the list. */
   async function forceLoadSplitPresets(): Promise<void> {
@@ -43,6 +43,8 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
 
   onScopeDispose(onDeleted('splitPreset', ids => splitPresets.value = splitPresets.value.filter(({ id }) => !ids.includes(id))))
 
+  const loadOnce = shareRun(forceLoadSplitPresets)
+
   /** Begins a new conversation with its splits, in the project of the one on screen. The time makes the address another one, or the same preset would open only once. */
   async function openSplitPreset(id: string): Promise<void> {
     const projectId = router.currentRoute.value.path.startsWith('/c/t/') ? session.activeConversation.projectId : undefined
@@ -55,7 +57,7 @@ export const useSplitPresetsStore = defineStore('splitPresetsStore', () => {
     isLoaded,
     forceLoadSplitPresets,
     /** Reads the presets once; after a failure, the next call tries again. */
-    ensureLoaded: async () => isLoaded.value || void await (loading ??= forceLoadSplitPresets().finally(() => loading = undefined)),
+    ensureLoaded: async () => isLoaded.value || void await loadOnce(),
     findSplitPreset: (id: string | undefined) => splitPresets.value.find(preset => preset.id === id),
     openSplitPreset,
     saveSplitPreset: (preset: NewSplitPreset) => thenShow(saveNewSplitPreset(preset), row => splitPresets.value = [...splitPresets.value, row]),

@@ -1,6 +1,7 @@
 import type { SearchInfo } from './searchInfo.ts'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
+import { once } from '#shared/once.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
@@ -52,7 +53,6 @@ export const useSearchDefaultsStore = defineStore('searchDefaults', () => {
   const config = shallowRef(parseProviderConfig(null))
   const mode = ref<SearchInfo['mode']>('push')
   const changes = ref(0)
-  let loading: Promise<void> | undefined
 
   async function load(): Promise<void> {
     const [provider, storedMode] = await Promise.all([fetchSettingValueByKey(DEFAULT_SEARCH_PROVIDER), fetchSettingValueByKey(DEFAULT_MODE)])
@@ -60,7 +60,7 @@ export const useSearchDefaultsStore = defineStore('searchDefaults', () => {
     mode.value = storedMode.isOk && storedMode.value === 'pull' ? 'pull' : 'push'
   }
 
-  const ensureLoaded = (): Promise<void> => loading ??= load()
+  const ensureLoaded = once(load)
 
   return {
     rtdInfo: computed(() => toDefaultRTDInfo(config.value, mode.value)),

@@ -3,11 +3,12 @@ import type { DesktopLogger } from '#main/shell/log/desktopLogger.ts'
 import type { ShareToCloudRequest } from '#shared/channels/artifacts.ts'
 import type { RequestAnswer } from '#shared/channels/channels.ts'
 import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
-import type { StackArchives, StackTransfers } from './stackTransfers.ts'
+import type { StackArchives } from './stackTransfers.ts'
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ARTIFACTS_IPC_CHANNELS } from '#shared/channels/artifacts.ts'
+import { once } from '#shared/once.ts'
 import { createRunningUploads } from './runningUploads.ts'
 
 interface ArtifactsAreaOptions {
@@ -55,12 +56,10 @@ export function createArtifactsArea({ userDataPath, channels, notifyToWindow, cr
   // Archives that a killed program has left are whole texts of the user's.
   const emptying = rm(folder, { recursive: true, force: true }).catch(error => log.warn('Old archives stay behind:', error))
 
-  let loading: Promise<StackTransfers> | undefined
-  const transfers = () => loading ??= load()
-  async function load() {
+  const transfers = once(async () => {
     const [{ createStackTransfers }] = await Promise.all([import('./stackTransfers.ts'), emptying])
     return createStackTransfers({ archives, folder, notifyToWindow, log })
-  }
+  })
 
   return {
     register(registry) {

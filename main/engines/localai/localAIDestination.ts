@@ -7,6 +7,7 @@ import { basename, dirname, join } from 'node:path'
 import { parseModelRef } from '#shared/engines/modelReference.ts'
 import { ollamaNameOf } from '#shared/engines/ollamaName.ts'
 import { createPullCount } from '#shared/engines/pullCount.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { partsOfModel } from '../hfcache/modelParts.ts'
 import { isModelFile, isProjector } from '../llamacpp/modelsPaths.ts'
 import { removeModelFiles } from '../llamacpp/modelsRemoval.ts'
@@ -23,15 +24,6 @@ interface DestinationOptions {
   log: DesktopLogger
 }
 
-/** Fails at once when the signal aborts, even if the work itself goes on. */
-async function orAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
-  signal.throwIfAborted()
-  const aborted = Promise.withResolvers<never>()
-  const abort = () => aborted.reject(signal.reason)
-  signal.addEventListener('abort', abort)
-  return Promise.race([work, aborted.promise]).finally(() => signal.removeEventListener('abort', abort))
-}
-
 /** Models of the hub's downloads for Local AI, and for Ollama servers elsewhere. */
 export function createLocalAIDestination({ settings, localAddress, ensureRunning, downloader, log }: DestinationOptions): DestinationOf {
   /** Looked up again after the download: in those hours the engine may stop or move to another port. */
@@ -45,9 +37,9 @@ export function createLocalAIDestination({ settings, localAddress, ensureRunning
       throw new Error('Ollama is not running. Please start it and try again.')
     tell({ phase: 'startingService', cancellable: true })
     return ollamaServer({
-      baseURL: await orAborted(
-        signal,
+      baseURL: await untilAborted(
         ensureRunning(percent => signal.aborted || tell({ phase: 'settingUpService', overallPercent: Math.round(percent), cancellable: true })),
+        signal,
       ),
     })
   }

@@ -1,5 +1,6 @@
 import type { Gpu, GpuInfo, SystemInfo } from '#shared/channels/systemInfo.ts'
 import { freemem, totalmem } from 'node:os'
+import { once } from '#shared/once.ts'
 
 const MIB = 1024 * 1024
 const GIB = 1024 * MIB
@@ -24,10 +25,7 @@ async function readGpuInfo(): Promise<GpuInfo> {
   return { hasGpu: gpus.length > 0, gpuName: gpus[0]?.name, vramSize: gpus[0]?.vram, gpus }
 }
 
-let gpuInfo: Promise<GpuInfo> | undefined
-
-/** Read once in the life of the process. */
-const detectGpuInfo = (): Promise<GpuInfo> => gpuInfo ??= readGpuInfo()
+const detectGpuInfo = once(readGpuInfo)
 
 export async function getSystemInfo(): Promise<{ status: number, data: SystemInfo }> {
   return {

@@ -1,6 +1,6 @@
 import type { MiddlewareContext } from './requestContext.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { additions } from '#ui/core/room.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { inTurns } from './inTurns.ts'
 import { middlewareStreamingContextWindowSplicer, middlewareSystemMessagesEliminator } from './messageAdjustments.ts'
 import { middlewareStreamingMessagesCollector } from './messagesCollector.ts'

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
 import { z } from 'zod'
+import { once } from '#shared/once.ts'
 import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 
@@ -19,7 +20,6 @@ export type StickyPrompt = z.infer<typeof stickyPrompt>
 export const useStickyPromptStore = defineStore('stickyPromptStore', () => {
   const settings = useSettingsStore()
   const stored = shallowRef<StickyPrompt>()
-  let loading: Promise<void> | undefined
 
   async function load(): Promise<void> {
     const found = await settings.findSettingAsJson<unknown>(SETTINGS_KEYS.STICKY_PROMPT_PAYLOAD, null)
@@ -28,7 +28,7 @@ export const useStickyPromptStore = defineStore('stickyPromptStore', () => {
 
   return {
     stickyPromptPayload: computed(() => stored.value),
-    ensureLoaded: () => loading ??= load(),
+    ensureLoaded: once(load),
     async setStickyPromptPayload(payload: StickyPrompt): Promise<void> {
       const checked = stickyPrompt.safeParse(payload)
       if (!checked.success)

@@ -3,9 +3,9 @@ import type { ArtifactIdentity } from '#shared/cloud/artifactsApiClient.ts'
 import { addressOf } from '#shared/addresses.ts'
 import { toBase64 } from '#shared/base64.ts'
 import { ARTIFACTS_IPC_CHANNELS } from '#shared/channels/artifacts.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { getAccountAccessToken } from '../account/accountSessionStore.ts'
 
 type UploadProgress = ArtifactsEvents[typeof ARTIFACTS_IPC_CHANNELS.UPLOAD_PROGRESS]

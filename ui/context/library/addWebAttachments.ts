@@ -1,7 +1,7 @@
 import type { AttachmentRow, AttachmentType } from '#ui/data/schema/schema.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { parseYouTubeVideoId } from '#ui/core/texts/youTubeLinks.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { fetchAttachmentsOfType } from '#ui/data/attachments/attachments.ts'
 import { findWebReader } from '#ui/data/attachments/webReaders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'

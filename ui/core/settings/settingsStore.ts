@@ -4,6 +4,7 @@ import type { KeyBinding } from '../shortcuts/keyBinding.ts'
 import type { DataBackupDetails, MirroredSettings } from './mirroredSettings.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
+import { shareRun } from '#shared/shareRun.ts'
 import { deleteAllSettingRows, fetchAllSettingRows, fetchSettingAsJson, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { isRunningAsApp, requireDesktopApi } from '../desktop.ts'
 import { t } from '../i18n/i18n.ts'
@@ -23,7 +24,6 @@ export const useSettingsStore = defineStore('settingsStore', () => {
   const settingRows = ref<SettingRow[]>([])
   const isLoaded = ref(false)
   const fields = Object.fromEntries(mirroredFields.map(field => [field, ref(mirroredSettings[field].read(null))])) as unknown as MirroredRefs
-  let running: Promise<void> | undefined
 
   function mirror(field: MirroredField, stored: string | null): void {
     (fields[field] as Ref<unknown>).value = mirroredSettings[field].read(stored)
@@ -47,12 +47,11 @@ export const useSettingsStore = defineStore('settingsStore', () => {
     isLoaded.value = true
   }
 
-  /** Ends after the last field is filled; callers at the same time share one load. */
+  const loadOnce = shareRun(loadSettings)
+  /** Ends after the last field is filled. */
   async function ensureLoaded(): Promise<void> {
-    if (isLoaded.value)
-      return
-    running ??= loadSettings().finally(() => running = undefined)
-    await running
+    if (!isLoaded.value)
+      await loadOnce()
   }
 
   async function findSetting<T>(key: string, byDefault: T): Promise<string | T> {

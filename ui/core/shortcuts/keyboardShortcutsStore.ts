@@ -4,6 +4,7 @@ import { useEventListener } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef, triggerRef } from 'vue'
 import { z } from 'zod'
+import { once } from '#shared/once.ts'
 import { useAppearanceStore } from '../appearance/appearanceStore.ts'
 import { isRunningAsApp, requireDesktopApi } from '../desktop.ts'
 import { t } from '../i18n/i18n.ts'
@@ -45,7 +46,6 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
   let lockCount = 0
   /** What is stored; shortcuts that are not registered now keep their entry. */
   let storedBindings: Record<string, KeyBinding | null> = {}
-  let loading: Promise<void> | undefined
 
   const areShortcutsEnabled = computed(() => locks.value.size === 0)
 
@@ -112,7 +112,7 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
     }
   }
 
-  const initialize = () => loading ??= load()
+  const initialize = once(load)
 
   /** Hands the system-wide shortcut to the desktop process, which logs why the system refused it. */
   async function updateGlobalToggle(binding?: KeyBinding | null): Promise<Result<unknown>> {

@@ -2,6 +2,7 @@ import type { SystemInfo } from '#shared/channels/systemInfo.ts'
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { SYSTEM_INFO_IPC_CHANNELS } from '#shared/channels/systemInfo.ts'
+import { shareRun } from '#shared/shareRun.ts'
 import { isRunningAsApp, requireDesktopApi } from '../desktop.ts'
 
 const FAILED = 'Failed to load system info'
@@ -12,7 +13,6 @@ export const useSystemInfoStore = defineStore('systemInfoStore', () => {
   const isLoading = ref(false)
   const isLoaded = ref(false)
   const error = ref<string | null>(null)
-  let loading: Promise<void> | undefined
 
   async function load(): Promise<void> {
     if (isLoaded.value)
@@ -38,8 +38,5 @@ export const useSystemInfoStore = defineStore('systemInfoStore', () => {
     }
   }
 
-  /** Callers at the same time wait for one answer. */
-  const loadSystemInfo = (): Promise<void> => loading ??= load().finally(() => loading = undefined)
-
-  return { systemInfo, isLoading, isLoaded, error, loadSystemInfo }
+  return { systemInfo, isLoading, isLoaded, error, loadSystemInfo: shareRun(load) }
 })

@@ -1,12 +1,11 @@
 import type { DatabaseWorkerAnswer, DatabaseWorkerOperation, DatabaseWorkerOperations } from '#workers/databaseWorkerMessages.ts'
 import type { DatabaseBackend } from './databaseBackend.ts'
+import { once } from '#shared/once.ts'
 import { hasSqliteHeader } from '#shared/sqliteFiles.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 
 type Answer<O extends DatabaseWorkerOperation> = Promise<Awaited<ReturnType<DatabaseWorkerOperations[O]>>>
 type Ask = <O extends DatabaseWorkerOperation>(operation: O, ...args: Parameters<DatabaseWorkerOperations[O]>) => Answer<O>
-
-let asking: Promise<Ask> | undefined
 
 /** One worker holds all databases; it runs as long as the page. */
 function startWorker(): Promise<Ask> {
@@ -36,7 +35,8 @@ function startWorker(): Promise<Ask> {
   })
 }
 
-const send: Ask = (operation, ...args) => (asking ??= startWorker()).then(ask => ask(operation, ...args))
+const openDatabases = once(startWorker)
+const send: Ask = (operation, ...args) => openDatabases().then(ask => ask(operation, ...args))
 
 /** Databases of the desktop process name a log beside them, which SQLite cannot have here. The log itself is never passed on. */
 export function withoutWriteAheadLog<T extends ArrayBuffer | Uint8Array<ArrayBuffer>>(data: T): ArrayBuffer {

@@ -5,6 +5,7 @@ import { useEventBus } from '@vueuse/core'
 import { and, eq, isNull } from 'drizzle-orm'
 import { defineStore } from 'pinia'
 import { ref, shallowRef, watch } from 'vue'
+import { shareRun } from '#shared/shareRun.ts'
 import { stopJobsWritingInto } from '#ui/core/background/jobs.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/conversations/conversationTypes.ts'
@@ -38,7 +39,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   const revealRequest = ref<{ conversationId: string, requestId: number }>()
   const streamingSplitIds = ref<Record<string, string[]>>({})
   const isLoaded = ref(false)
-  let loading: Promise<void> | undefined
 
   const findProject = (id: string) => findTreeNode(id, treeData.value, 'project') as ProjectNode | undefined
   const findConversation = (id: string) => findTreeNode(id, treeData.value, 'conversation') as ConversationNode | undefined
@@ -61,10 +61,11 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     isLoaded.value = true
   }
 
-  /** At the start several callers ask at once. They share one loading, since there may be thousands of conversations. */
+  /** At the start several callers ask at once, and there may be thousands of conversations. */
+  const loadOnce = shareRun(forceLoadProjects)
   async function ensureLoaded(): Promise<void> {
     if (!isLoaded.value)
-      await (loading ??= forceLoadProjects().finally(() => loading = undefined))
+      await loadOnce()
   }
 
   async function insertConversationTextProjectInProjectTree(project: ConversationTextProjectRow): Promise<void> {

@@ -6,6 +6,7 @@ import { useSessionStorage } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { createOrder } from '#shared/createOrder.ts'
+import { shareRun } from '#shared/shareRun.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
@@ -105,11 +106,10 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     activeId.value = active.id
   }
 
-  let loading: Promise<void> | undefined
+  const loadOnce = shareRun(() => inTurn(load))
   async function ensureLoaded(): Promise<void> {
-    if (workspaces.value.length > 0 && activeWorkspace.value)
-      return
-    await (loading ??= inTurn(load).finally(() => loading = undefined))
+    if (workspaces.value.length === 0 || !activeWorkspace.value)
+      await loadOnce()
   }
 
   const isOpenDatabase = (dbPath: string) => activeWorkspace.value !== undefined && dbPath === fullWorkspaceDbPath(activeWorkspace.value.slug)

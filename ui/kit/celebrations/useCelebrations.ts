@@ -1,4 +1,5 @@
-import type { CreateTypes, Options } from 'canvas-confetti'
+import type { Options } from 'canvas-confetti'
+import { once } from '#shared/once.ts'
 import { isMotionReduced } from '#ui/core/appearance/motion.ts'
 import { delay, showerInto } from './shower.ts'
 
@@ -18,11 +19,10 @@ export interface CelebrationOptions {
 export interface ShowerOptions { colors?: string[], particleCount?: number, waves?: number, waveDelay?: number }
 
 /** The library is loaded with the first celebration. */
-let loading: Promise<CreateTypes> | undefined
-function load() {
-  return loading ??= import('canvas-confetti')
-    .then(({ default: { create } }) => create(undefined, { resize: true, useWorker: false, disableForReducedMotion: true }))
-}
+const load = once(async () => {
+  const { default: { create } } = await import('canvas-confetti')
+  return create(undefined, { resize: true, useWorker: false, disableForReducedMotion: true })
+})
 
 /** Throws confetti once. */
 async function shoot(options: Options): Promise<void> {

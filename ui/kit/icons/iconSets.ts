@@ -1,5 +1,6 @@
 import type { IconifyJSON } from '@iconify/vue'
 import { addAPIProvider, setCustomIconsLoader } from '@iconify/vue'
+import { once } from '#shared/once.ts'
 
 const sets: Record<string, () => Promise<{ default: unknown }>> = {
   'tabler': () => import('@iconify-json/tabler/icons.json'),
@@ -15,10 +16,7 @@ const sets: Record<string, () => Promise<{ default: unknown }>> = {
 export function installIconSets(): void {
   addAPIProvider('', { resources: [] })
   for (const [prefix, load] of Object.entries(sets)) {
-    let whole: Promise<IconifyJSON> | undefined
-    setCustomIconsLoader(async () => {
-      whole ??= load().then(module => module.default as IconifyJSON)
-      return whole
-    }, prefix)
+    const loadWhole = once(async () => (await load()).default as IconifyJSON)
+    setCustomIconsLoader(loadWhole, prefix)
   }
 }

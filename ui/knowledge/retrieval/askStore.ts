@@ -1,8 +1,8 @@
 import type { RequestAnswer, RequestArgs } from '#shared/channels/channels.ts'
 import type { KnowledgeStoreRequests } from '#shared/channels/knowledgeStore.ts'
 import { CLASSIC_EXTRAS, CLASSIC_READS, CLASSIC_WRITES } from '#shared/channels/knowledgeClassic.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { isInClassicStore } from '../records/knowledgeStacks.ts'
 

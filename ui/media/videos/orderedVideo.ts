@@ -1,8 +1,8 @@
 import type { VideoJob } from '../session/mediaState.ts'
 import type { VideoAccess, VideoOrder, VideoService } from './makeVideo.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { PAGE_LEAVES } from '#ui/core/background/jobs.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { orderVideo } from './videoJob.ts'
 
 /** How long a stop may take: the user may be leaving the page, which waits little longer. */

@@ -1,9 +1,9 @@
 import { APICallError } from '@ai-sdk/provider'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { reasonOfRefusal, waitOf } from '#ui/models/call/refusals/describeModelError.ts'
 
 /** Videos can take an hour. Tests make these times short. */

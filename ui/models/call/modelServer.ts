@@ -1,9 +1,9 @@
 import type { LanguageModelMiddleware } from 'ai'
 import type { ModelServer } from '../discovery/localEngines.ts'
 import { APICallError } from '@ai-sdk/provider'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tryParseJson } from '#ui/core/json.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { findExplanation } from './refusals/describeModelError.ts'
 
 /** Waits while the engine starts. If a restart cuts off the call, the new server is asked again. */

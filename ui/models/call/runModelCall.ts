@@ -1,7 +1,7 @@
 import type { ModelCallRequest } from './prepareModelCall.ts'
 import type { ModelRun } from './reply/modelRun.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { clearWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { untilUnlocked } from '../registry/untilUnlocked.ts'
 import { prepareModelCall } from './prepareModelCall.ts'
 import { readModelStream } from './reply/readModelStream.ts'

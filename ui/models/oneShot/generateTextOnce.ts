@@ -1,6 +1,6 @@
 import type { ImagePart, UserModelMessage } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { lastReportOf } from '../call/lastReportOf.ts'
 import { textAtEnd } from '../call/reply/replyEnd.ts'

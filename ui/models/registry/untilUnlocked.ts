@@ -1,6 +1,6 @@
 import { until } from '@vueuse/core'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { useLanguageModelsRegistryStore } from './languageModelsRegistryStore.ts'
 import { guardWorkspace } from './workspaceGuard.ts'

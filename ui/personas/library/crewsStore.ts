@@ -3,6 +3,7 @@ import type { CrewChanges, CrewRecord } from '#ui/data/personas/crews.ts'
 import type { CrewFolderRow, CrewPersonaRow } from '#ui/data/schema/schema.ts'
 import { defineStore } from 'pinia'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { shareRun } from '#shared/shareRun.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
@@ -14,7 +15,6 @@ export const useCrewsStore = defineStore('crewsStore', () => {
   const crews = shallowRef<readonly CrewRecord[]>([])
   const folders = shallowRef<readonly CrewFolderRow[]>([])
   const isLoaded = ref(false)
-  let loading: Promise<boolean> | undefined
 
   /** A failed reading keeps the list. Answers whether it could be read. */
   async function forceLoadCrews(): Promise<boolean> {
@@ -32,10 +32,9 @@ export const useCrewsStore = defineStore('crewsStore', () => {
     return true
   }
 
+  const loadOnce = shareRun(forceLoadCrews)
   /** Reads the crews once; after a failure, the next call tries again. */
-  async function loadCrews(): Promise<boolean> {
-    return isLoaded.value || await (loading ??= forceLoadCrews().finally(() => loading = undefined))
-  }
+  const loadCrews = async (): Promise<boolean> => isLoaded.value || await loadOnce()
 
   // A deleted persona has left its crews.
   for (const kind of ['crew', 'persona'] as const)

@@ -4,6 +4,7 @@ import type { NewPersona } from '#ui/data/personas/personas.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { defineStore } from 'pinia'
 import { onScopeDispose, ref, shallowRef } from 'vue'
+import { shareRun } from '#shared/shareRun.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { addPersona, clonePersonaRecord, deletePersonaRecords, installRegistryPersonas, listPersonas, movePersonaRecords, updatePersonaRecord } from '#ui/data/personas/personas.ts'
@@ -15,7 +16,6 @@ export const usePersonasStore = defineStore('personasStore', () => {
   const foldersStore = usePersonaFoldersStore()
   const personas = shallowRef<readonly PersonaRow[]>([])
   const isLoaded = ref(false)
-  let loading: Promise<boolean> | undefined
 
   /** Also for rows that were written without this store. A failed reading keeps the list. Answers whether it could be read. */
   async function forceLoadPersonas(): Promise<boolean> {
@@ -33,10 +33,9 @@ export const usePersonasStore = defineStore('personasStore', () => {
     return true
   }
 
+  const loadOnce = shareRun(forceLoadPersonas)
   /** Reads the personas once; after a failure, the next call tries again. */
-  async function loadPersonas(): Promise<boolean> {
-    return isLoaded.value || await (loading ??= forceLoadPersonas().finally(() => loading = undefined))
-  }
+  const loadPersonas = async (): Promise<boolean> => isLoaded.value || await loadOnce()
 
   // Personas can be deleted outside this store, too.
   onScopeDispose(onDeleted('persona', forceLoadPersonas))

@@ -6,6 +6,7 @@ import { useEventBus } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { shallowRef, toRefs } from 'vue'
 import { z } from 'zod'
+import { once } from '#shared/once.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
 import { admitItems } from '#ui/core/environments/foreignVariables.ts'
@@ -181,14 +182,13 @@ export const usePelloreStore = defineStore('pelloreStore', () => {
   }
 
   const { isConnected: isPelloreConnected, commandPaths: pelloreCommandPaths } = toRefs(companion)
-  let started: Promise<void> | undefined
 
   return {
     isPelloreConnected,
     pelloreCommandPaths,
     pelloreWhoAmI,
     oauthStates,
-    start: () => started ??= start(),
+    start: once(start),
 
     tryConnect,
     checkConnectionHealth: () => tryConnect(),

@@ -1,7 +1,7 @@
 import type { SynthesisRequest } from './synthesisHistory.ts'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { readTaggedLine, USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 import { synthesisHistory } from './synthesisHistory.ts'

@@ -1,11 +1,11 @@
 import type { ImportTeller, ModelImport, ModelSource } from '../../localEngine.ts'
 import { computed, ref } from 'vue'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { runJob } from '#ui/core/background/jobs.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { useImportsStore } from './importsStore.ts'
 import { pickModel } from './pickModel.ts'
 

@@ -2,6 +2,7 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ForgeEditorAccess } from '../editor/forgeEditorAccess.ts'
 import { useDebounceFn, useEventListener } from '@vueuse/core'
 import { inject, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
+import { shareRun } from '#shared/shareRun.ts'
 import { editDraftKey, editedContent } from '#ui/chat/send/editedContent.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
@@ -86,8 +87,6 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
     return branch.value.messageId
   }
 
-  let saving: Promise<boolean> | undefined
-
   async function save(): Promise<boolean> {
     if (!isForgeContentDirty.value || !editor.value) {
       logDebug('No changes to save')
@@ -120,7 +119,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
   }
 
   /** Only one save runs at a time: else a branch would be made twice. */
-  const handleSaveChangesSilently = (): Promise<boolean> => saving ??= save().finally(() => saving = undefined)
+  const handleSaveChangesSilently = shareRun(save)
 
   async function handleSaveChangesAndToast(): Promise<boolean> {
     const isSaved = await handleSaveChangesSilently()

@@ -1,8 +1,8 @@
 import type { LanguageModelMiddleware } from 'ai'
 import { APICallError } from '@ai-sdk/provider'
 import { promiseTimeout } from '@vueuse/core'
+import { untilAborted } from '#shared/untilAborted.ts'
 import { clearWaitingMessage, setWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
-import { untilAborted } from '#ui/core/untilAborted.ts'
 import { formatWait, reasonOfRefusal, waitOf } from './describeModelError.ts'
 
 /** Counted from the first try. After this long, the user hears what the provider has said. */
