@@ -19,11 +19,24 @@ it.each([
   ['a point that is stored as "/"', '[$-407]d/\\ mmmm\\ yyyy', '4. March 2026'],
   ['the year of a Japanese era', '[$-411]ggge"年"m"月"d"日"', '2026年3月4日'],
   ['a Japanese weekday', 'yyyy/m/d(aaa)', '2026/3/4(Wed)'],
+  ['the year of an era that is only named', '"民國"e"年"m"月"d"日"', '2026年3月4日'],
   ['a Chinese weekday alone', '[$-804]aaaa;@', 'Wednesday'],
 ])('writes a date without the letters of its format: %s', (_, z, date) => {
   const cell: CellObject = { t: 'n', v: 46085, z, w: SSF.format(z, 46085) }
   showWhole(cell)
   expect(cell.w).toBe(date)
+})
+
+it.each([
+  ['a half that this machine takes for less', 1.005, '0.00', '1.01 [1.005]'],
+  ['a loss in a format with conditions', -5, '[>=1000]0,"K";0', '-5'],
+  ['a loss that has words of its own', -5, '[<0]"loss "0;0', 'loss 5'],
+  ['a number that a condition names', 5, '[=5]"all";0', 'all'],
+  ['a tax number with slashes', 2181508150, '000\\/000"/"00000', '021/815/08150'],
+])('writes a number as Excel shows it: %s', (_, v, z, shown) => {
+  const cell: CellObject = { t: 'n', v, z, w: SSF.format(z, v) }
+  showWhole(cell)
+  expect(cell.w).toBe(shown)
 })
 
 it.each([

@@ -28,7 +28,7 @@ function clearDateFormat(format: string): string {
     // "/" stands for the sign that a language has in its dates. Before a blank and the name of a month that is a point: "4. March".
     .replace(/(?<=d|mmm)\/(?=(?:\\? )+(?:mmm|y))/gi, '\\.')
     // The package takes a Japanese era, whose years it does not count, and weekdays for words.
-    .replace(/(?<!\\)g+(?=e)/g, '')
+    .replace(/(?:(?<!\\)g+|(?:\\[中華民國国令和平成昭])+(?:\\? )*)(?=e)/g, '')
     .replace(/(?<!\\)a{3,4}/g, days => 'd'.repeat(days.length))
     .replace(/(?<![\\_*])\.(?!0)/g, '\\.')
 }
@@ -43,9 +43,15 @@ function dateText(text: string, value: number, format: string, date1904?: boolea
   return isLost ? write(-value, clear, date1904).replace(/\+?(?=\d)/, '-') : shown
 }
 
-/** Whether a colour alone says that the number is below zero. */
+/** Whether the format has a way of its own to write numbers below zero, such as `[<0]"loss "0`: Excel adds no sign there. */
+function hasLossFormat(value: number, format: string) {
+  return format.matchAll(/\[<(?:0|=?(-[\d.]+))\]/g).some(([, limit]) => value <= Number(limit ?? 0))
+}
+
+/** Whether a colour alone says that the number is below zero. Where a format has conditions, the package forgets the sign. */
 function hasLostSign(text: string, value: number, format: string): boolean {
-  return value < 0 && /\[(?:red|color)/i.test(format) && /[1-9]/.test(text) && !/[-(]/.test(text) && write(value, format) === write(-value, format)
+  return value < 0 && /[1-9]/.test(text) && !/[-−(▼↓]/.test(text)
+    && ((/\[[<>=]/.test(format) && !hasLossFormat(value, format)) || (/\[(?:red|color)/i.test(format) && write(value, format) === write(-value, format)))
 }
 
 /** The number that somebody has typed, where the text shows only a part of it. A number with more decimals is a result, which its author has rounded. */
@@ -55,11 +61,22 @@ function hiddenNumber(text: string, value: number): string | undefined {
   return typed === String(Number(value.toPrecision(15))) && /\d/.test(text) && !digitsOf(text).includes(digits) ? typed : undefined
 }
 
+/** Excel rounds a number as it reads, half of 12.35 to 6.18. For this machine 6.175 is a little less. */
+function roundAsRead(text: string, value: number, format: string): string {
+  const read = Number(value.toPrecision(15))
+  // A number that a condition names, as in `[=5]"all"`, would miss it.
+  const canRound = /50*$/.test(String(read)) && !format.includes('?/') && !format.includes(`${read}]`)
+  const rounded = canRound ? write(read * (1 + 4 * Number.EPSILON), format) : ''
+  return rounded && digitsOf(rounded).length <= 15 ? rounded : text
+}
+
 const isEnglish = new Intl.NumberFormat().format(12_345.5) === '12,345.5'
 
 /** In most languages "1,250" is 1.25, but the package writes all numbers in the English way. The texts of OpenDocument are written as their author's language has it: there a comma may begin the decimals, as one in quotes does. */
-function partThousands(text: string, value: number, format: string): string {
-  return !isEnglish && /[#0],[#0]/.test(format) && text.trim() === write(value, format).trim() ? text.replace(/(?<=\d),(?=\d{3}(?!\d))/g, '\u202F') : text
+function clearNumber(text: string, value: number, format: string): string {
+  const rounded = roundAsRead(text, value, format)
+  const clear = !isEnglish && /[#0],[#0]/.test(format) ? rounded.replace(/(?<=\d),(?=\d{3}(?!\d))/g, '\u202F') : rounded
+  return clear !== text && text.trim() === write(value, format).trim() ? clear : text
 }
 
 function numberText(text: string, value: number, format: string, isResult: boolean): string {
@@ -68,11 +85,15 @@ function numberText(text: string, value: number, format: string, isResult: boole
     const plain = format.replace(/\[\$-[^\]]*\]/g, '')
     return numberText(write(value, plain), value, plain, isResult)
   }
+  // The package takes a slash behind a digit for a fraction, also one that stands for itself.
+  const marked = format.replace(/\\.|"[^"]*"/g, sign => /^(?:\\\/|"\/")$/.test(sign) ? '\\\uE000' : sign)
+  if (marked !== format)
+    return numberText(write(value, marked), value, marked, isResult).replaceAll('\uE000', '/')
   // A narrow column shows bar codes and account numbers as "4.00638E+12".
   if (['General', 'GENERAL', '@'].includes(format))
     return String(Number.isSafeInteger(value) ? value : Number(value.toPrecision(15)))
   const typed = isResult ? undefined : hiddenNumber(text, value)
-  return `${hasLostSign(text, value, format) ? '-' : ''}${partThousands(text, value, format)}${typed ? ` [${typed}]` : ''}`
+  return `${hasLostSign(text, value, format) ? '-' : ''}${clearNumber(text, value, format)}${typed ? ` [${typed}]` : ''}`
 }
 
 /** The package shows `w` as it is. The value alone it would write by the format of the cell, and any text in a date cell as "1900-01-00". */

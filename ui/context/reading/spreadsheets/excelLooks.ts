@@ -1,6 +1,9 @@
 import type { CellObject } from '@e965/xlsx'
 import type { ArchiveFiles } from '../unpack.ts'
+import { raise } from '#ui/core/texts/raisedText.ts'
+import { signAt } from '../office/markup/symbolFonts.ts'
 import { strike } from '../office/struckText.ts'
+import { writeRareSigns } from './writtenSigns.ts'
 
 function insertAt(place: number, xml: Uint8Array, tags: string): Uint8Array<ArrayBuffer> {
   const added = new TextEncoder().encode(tags)
@@ -59,27 +62,54 @@ function tellStruckCells(styles: string): string {
     }))
 }
 
-/** Marks the crossed-out parts of texts. */
-function tellStruckParts(strings: string): string {
-  return strings.replace(
-    /<((?:\w+:)?r)>[\s\S]*?<\/\1>/g,
-    part => STRUCK_FONT.test(part) ? part.replace(/(<(?:\w+:)?t\b[^<>]*>)([^<]*)/, (_, tag: string, text: string) => tag + strike(text)) : part,
-  )
+const RAISED_FONT = /<(?:\w+:)?vertAlign\s+val=["']superscript["']/
+const SYMBOL_FONT = /<(?:\w+:)?rFont\s+val=["']Symbol["']/
+/** Letters, but none of a sign such as "&lt;". */
+const LETTERS = /(?<!&\w*)[a-z]/gi
+
+/** Writes what the looks of a text's parts say: which one is crossed out, that "105" is "10⁵", and that "m" in the font Symbol is "μ". */
+function tellParts(strings: string): string {
+  let before = ''
+  return strings.replace(/<((?:\w+:)?r)>[\s\S]*?<\/\1>/g, part => part.replace(/(<(?:\w+:)?t\b[^<>]*>)([^<]*)/, (_, tag: string, text: string) => {
+    const named = SYMBOL_FONT.test(part) ? text.replace(LETTERS, letter => signAt('Symbol', letter.charCodeAt(0))!) : text
+    const raised = RAISED_FONT.test(part) ? raise(named, before) : named
+    before = text
+    return tag + (STRUCK_FONT.test(part) ? strike(raised) : raised)
+  }))
 }
 
-function tellStruck(path: string, bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
-  const tell = /\/styles\.xml$/i.test(path) ? tellStruckCells : /\/sharedStrings\.xml$/i.test(path) ? tellStruckParts : undefined
+function tellLooks(path: string, bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  const tell = /\/styles\.xml$/i.test(path) ? tellStruckCells : /\/sharedStrings\.xml$/i.test(path) ? tellParts : undefined
   const xml = tell ? new TextDecoder().decode(bytes) : ''
-  return tell && xml.includes('strike') ? new TextEncoder().encode(tell(xml)) : bytes
+  return tell && /strike|superscript|Symbol/.test(xml) ? new TextEncoder().encode(tell(xml)) : bytes
+}
+
+/** A picture that lies in a cell, and not upon it, is an error for older programs. */
+const PICTURE = /t="e"([^<>]* vm="\d+">(?:<f[^<]*<\/f>)?<v>)#VALUE!/g
+
+/** Shares, places and newer errors look the same: a workbook that has any of them stays as it is. */
+function namePictures(files: ArchiveFiles): void {
+  const kinds = new TextDecoder().decode(files['xl/richData/rdrichvaluestructure.xml'])
+  if (!kinds || /<s t="(?!_(?:local|web)image")/i.test(kinds))
+    return
+  for (const path of Object.keys(files).filter(path => path.startsWith('xl/worksheets/sheet')))
+    files[path] = new TextEncoder().encode(new TextDecoder().decode(files[path]).replace(PICTURE, 't="str"$1[Picture]'))
+}
+
+function nameSigns(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  const xml = new TextDecoder().decode(bytes)
+  const written = writeRareSigns(xml)
+  return written === xml ? bytes : new TextEncoder().encode(written)
 }
 
 /** Of .xlsx the package tells hidden rows only together with all looks. A theme that the package cannot read would make the whole file count as damaged. */
 export function prepareLooks(files: ArchiveFiles): void {
+  namePictures(files)
   for (const [path, bytes] of Object.entries(files)) {
     if (path.includes('/theme/'))
       delete files[path]
     else if (path.endsWith('.xml'))
-      files[path] = tellStruck(path, keepHiddenColumns(bytes))
+      files[path] = tellLooks(path, keepHiddenColumns(nameSigns(bytes)))
   }
 }
 

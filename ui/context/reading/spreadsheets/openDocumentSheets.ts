@@ -1,8 +1,9 @@
 import type { WorkSheet } from '@e965/xlsx'
-import { valueOf } from '../office/markup/openDocumentStyles.ts'
+import { raise } from '#ui/core/texts/raisedText.ts'
+import { readOpenDocumentStyles, valueOf } from '../office/markup/openDocumentStyles.ts'
 import { LAST_COLUMN } from './excelLooks.ts'
-
-const SIGNS: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: '\'' }
+import { textBoxesIn } from './textBoxes.ts'
+import { decodeSigns } from './writtenSigns.ts'
 
 /** Rows or columns from the first up to the one behind the last. */
 type Stretch = [start: number, end: number]
@@ -12,17 +13,11 @@ interface OpenDocumentSheet {
   isHidden: boolean
   hiddenRows: Stretch[]
   hiddenColumns: Stretch[]
+  textBoxes: string[]
 }
 
 /** By the name as the file writes it, "P&amp;L": the package gives no other. */
 export type OpenDocumentSheets = Map<string, OpenDocumentSheet>
-
-function decode(text: string): string {
-  return text.replace(
-    /&(?:#(\d{1,6}|x[\dA-F]{1,5})|(\w+));/gi,
-    (written, code?: string, sign?: string) => code ? String.fromCodePoint(Number(`0${code}`)) : SIGNS[sign!] ?? written,
-  )
-}
 
 function findHidden(sheet: string, part: 'row' | 'column'): Stretch[] {
   const hidden: Stretch[] = []
@@ -39,7 +34,7 @@ function findHidden(sheet: string, part: 'row' | 'column'): Stretch[] {
   return hidden
 }
 
-/** What the package does not tell of the sheets in an OpenDocument file: which ones are hidden, and which of their rows and columns. */
+/** What the package does not tell of the sheets in an OpenDocument file: which ones are hidden, which of their rows and columns, and what stands in text boxes. */
 export function findOpenDocumentSheets(content: string): OpenDocumentSheets {
   const styles = content.matchAll(/(<style:style\s[^<>]*>)\s*(<style:table-properties\s[^<>]*>)/g)
   const hidden = new Set(styles.filter(([,, looks]) => valueOf(looks!, 'table:display') === 'false').map(([, style]) => valueOf(style!, 'style:name')))
@@ -48,13 +43,25 @@ export function findOpenDocumentSheets(content: string): OpenDocumentSheets {
       const [tag] = sheet.split('>', 1)
       const written = valueOf(tag!, 'table:name') ?? ''
       return [written, {
-        name: decode(written),
+        name: decodeSigns(written),
         isHidden: hidden.has(valueOf(tag!, 'table:style-name')),
         hiddenRows: findHidden(sheet, 'row'),
         hiddenColumns: findHidden(sheet, 'column'),
+        textBoxes: textBoxesIn(sheet),
       }]
     }),
   )
+}
+
+/** Raises the figures of "10⁵", which the package would read as 105. */
+export function raiseSpans(content: string): string {
+  if (!/\sstyle:text-position="(?:super|[1-9])/.test(content))
+    return content
+  const findStyle = readOpenDocumentStyles({ 'content.xml': content }, 'text')
+  return content.replace(/(<text:span\s[^<>]*(?<!\/)>)([^<]+)/g, (all, tag: string, text: string, place: number) => {
+    const position = findStyle(valueOf(tag, 'text:style-name'), 'style:text-position')?.value ?? ''
+    return /^(?:super|[1-9])/.test(position) ? tag + raise(text, content.slice(Math.max(0, place - 2), place)) : all
+  })
 }
 
 /** The hidden rest of a sheet may be a million rows long: only those before the end count. */

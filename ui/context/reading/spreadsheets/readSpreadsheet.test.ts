@@ -6,10 +6,10 @@ import { readDocument } from '../readDocument.ts'
 
 const make = (book: WorkBook, bookType: BookType) => new Uint8Array(write(book, { type: 'array', bookType, bookSST: true }))
 
-/** Changes the files in a workbook, by their paths. */
+/** Changes the files in a workbook, by their paths, or adds them. */
 function change(workbook: Uint8Array, changes: Record<string, (xml: string) => string>): Uint8Array {
   const files = unzipSync(workbook)
-  return zipSync({ ...files, ...Object.fromEntries(Object.entries(changes).map(([path, changeXml]) => [path, strToU8(changeXml(strFromU8(files[path]!)))])) })
+  return zipSync({ ...files, ...Object.fromEntries(Object.entries(changes).map(([path, changeXml]) => [path, strToU8(changeXml(strFromU8(files[path] ?? new Uint8Array())))])) })
 }
 
 async function textOf(bytes: Uint8Array): Promise<string> {
@@ -54,6 +54,41 @@ it('marks what is crossed out: a cell, or a part of its text', async () => {
   expect(await textOf(workbook)).toBe('Sheet: Year\nCage\t~~5.00~~\nfor ~~Ann~~\t7')
 })
 
+it('reads the raised figures and Greek letters in a text of several looks', async () => {
+  const parts = '<r><t>&lt; 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>2</t></r><r><rPr><rFont val="Symbol"/></rPr><t xml:space="preserve"> m</t></r><r><t>g</t></r>'
+  const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: utils.aoa_to_sheet([['germs']]) } }, 'xlsx'), {
+    'xl/sharedStrings.xml': xml => xml.replace('<t>germs</t>', parts),
+  })
+  expect(await textOf(workbook)).toBe('Sheet: Year\n< 10² μg')
+})
+
+it('reads all rows, signs and text boxes of a workbook that a script has written', async () => {
+  const boxOf = (text: string) => `<xdr:sp><xdr:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></xdr:txBody></xdr:sp>`
+  const sheet = utils.aoa_to_sheet([['Task'], ['late'], ['done']])
+  const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'xlsx'), {
+    'xl/worksheets/sheet1.xml': xml => xml.replace(/<dimension[^>]*>/, '<dimension ref="A1:B1"/>'),
+    'xl/sharedStrings.xml': xml => xml.replace('late', '&#128308; late'),
+    'xl/worksheets/_rels/sheet1.xml.rels': () => '<Relationships><Relationship Id="rId1" Target="../drawings/drawing1.xml"/></Relationships>',
+    'xl/drawings/drawing1.xml': () => `${boxOf('In &amp; out')}<mc:Fallback xmlns="">${boxOf('Not shown')}</mc:Fallback>`,
+  })
+  expect(await textOf(workbook)).toBe('Sheet: Year\nTask\n🔴 late\ndone\n[Text box: In & out]')
+})
+
+it('names a picture that lies in a cell', async () => {
+  const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: utils.aoa_to_sheet([['Cage', 5]]) } }, 'xlsx'), {
+    'xl/worksheets/sheet1.xml': xml => xml.replace(/<c r="B1".*?<\/c>/, '<c r="B1" t="e" vm="1"><v>#VALUE!</v></c>'),
+    'xl/richData/rdrichvaluestructure.xml': () => '<rvStructures><s t="_localImage"/></rvStructures>',
+  })
+  expect(await textOf(workbook)).toBe('Sheet: Year\nCage\t[Picture]')
+})
+
+it('reads a comment that others can answer', async () => {
+  const sheet = utils.aoa_to_sheet([['Cage']])
+  utils.cell_add_comment(sheet.A1, 'Geprüft & gut?', 'Ben')
+  sheet.A1.c[0].T = true
+  expect(await textOf(make({ SheetNames: ['Year'], Sheets: { Year: sheet } }, 'xlsx'))).toBe('Sheet: Year\nCage [Comment by Ben: Geprüft & gut?]')
+})
+
 it('reads a comment of an old workbook without the looks behind it', async () => {
   const sheet = utils.aoa_to_sheet([['Cage']])
   utils.cell_add_comment(sheet.A1, 'Too much?\0\0\x05\0', 'Ben')
@@ -87,4 +122,15 @@ it('names the hidden rows and columns of an OpenDocument file, also where they a
       .replace('</table:table>', '<table:table-row table:visibility="collapse" table:number-rows-repeated="9000000000"><table:table-cell/></table:table-row>$&'),
   })
   expect(await textOf(workbook)).toBe('Sheet: Year\nFirm\tMay [hidden column]\tJune [hidden column]\tQuarter\nBen\t1\t2\t3\nBen\t1\t2\t3\nAnn\t4\t5\t9 [hidden row]\nSum\t5\t7\t12')
+})
+
+it('reads the text boxes and raised figures of an OpenDocument file that has no styles of its own', async () => {
+  const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: utils.aoa_to_sheet([['germs']]) } }, 'ods'), {
+    'content.xml': xml => xml
+      .replace('</office:automatic-styles>', '<style:style style:name="up" style:family="text"><style:text-properties style:text-position="super 58%"/></style:style>$&')
+      .replace('germs', '10<text:span text:style-name="up">5</text:span>')
+      .replace(/<table:table [^>]*>/, '$&<table:shapes><draw:rect/><draw:frame><draw:text-box><text:p>In<text:s/>euros</text:p></draw:text-box></draw:frame></table:shapes>'),
+  })
+  const { 'styles.xml': _, ...files } = unzipSync(workbook)
+  expect(await textOf(zipSync(files))).toBe('Sheet: Year\n10⁵\n[Text box: In euros]')
 })

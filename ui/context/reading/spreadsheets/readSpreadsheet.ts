@@ -1,4 +1,4 @@
-import type { CellObject, WorkSheet } from '@e965/xlsx'
+import type { CellObject, Comment, WorkSheet } from '@e965/xlsx'
 import type { ReadDocument, TextPiece } from '../documentReader.ts'
 import type { ArchiveFiles } from '../unpack.ts'
 import type { UnreadableReason } from '../unreadableFile.ts'
@@ -10,23 +10,27 @@ import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { setText, showWhole } from './cellText.ts'
 import { isStruck, prepareLooks } from './excelLooks.ts'
-import { findOpenDocumentSheets, noteHidden } from './openDocumentSheets.ts'
+import { findOpenDocumentSheets, noteHidden, raiseSpans } from './openDocumentSheets.ts'
+import { findTextBoxes } from './textBoxes.ts'
+import { decodeSigns, writeRareSigns } from './writtenSigns.ts'
 
-/** The package gives the names in .xlsx as bytes, those in .xls as text, and has a name of its own for nobody. */
-function authorOf(name = ''): string {
-  if (name === 'sheetjsghost')
-    return ''
+/** Some texts in .xlsx the package gives as bytes. */
+function readLetters(text: string): string {
   try {
-    return /^[\0-\xFF]*$/.test(name) ? new TextDecoder('utf-8', { fatal: true }).decode(Uint8Array.from(name, letter => letter.charCodeAt(0))) : name
+    return /^[\0-\xFF]*$/.test(text) ? new TextDecoder('utf-8', { fatal: true }).decode(Uint8Array.from(text, letter => letter.charCodeAt(0))) : text
   }
   catch {
-    return name
+    return text
   }
 }
 
+/** The package has a name of its own for nobody. */
+const authorOf = (name = '') => name === 'sheetjsghost' ? '' : readLetters(name)
+
 function addComments(cell: CellObject): void {
-  // In .xls the package takes the looks of a comment for its last letters.
-  const comments = cell.c?.map(({ t, a }) => commentInText(t.replace(/\0[\s\S]*/, ''), authorOf(a))).join('')
+  // Comments that others can answer stand in the file as markup. In .xls the package takes the looks of a comment for its last letters.
+  const textOf = ({ t: text, T: isThreaded }: Comment) => isThreaded ? decodeSigns(readLetters(text)) : text.replace(/\0[\s\S]*/, '')
+  const comments = cell.c?.map(comment => commentInText(textOf(comment), authorOf(comment.a))).join('')
   if (comments)
     setText(cell, `${cell.w ?? cell.v ?? ''}${comments}`)
 }
@@ -61,11 +65,32 @@ function showFilled(sheet: WorkSheet, date1904?: boolean): void {
   sheet['!ref'] = filled.size > 0 ? utils.encode_range({ ...start, c: Math.min(...filled.keys()) }, { ...end, c: Math.max(...filled.keys()) }) : undefined
 }
 
-export function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles: boolean, openDocumentSheets?: OpenDocumentSheets): ReadDocument {
+/** A forged file may have one long text in all of its cells: more together than any machine holds. */
+const MOST_LETTERS = 200_000_000
+
+function assertHoldable(rows: string[][]): void {
+  let letters = 0
+  for (const cells of rows)
+    letters += cells.reduce((sum, { length }) => sum + length, 0)
+  if (letters > MOST_LETTERS)
+    throw new Error('The cells of a sheet have too many letters')
+}
+
+interface SheetLooks {
+  cellStyles: boolean
+  openDocumentSheets?: OpenDocumentSheets
+  /** Those of each sheet in an .xlsx file. */
+  textBoxes?: string[][]
+}
+
+export function readSpreadsheet(bytes: Uint8Array, fileName: string, { cellStyles, openDocumentSheets, textBoxes }: SheetLooks): ReadDocument {
   try {
-    const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles, sheetStubs: true })
+    // Some programs leave the size of an old sheet in the file: "nodim" reads all cells.
+    const options = { dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles, sheetStubs: true, nodim: true }
+    const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', ...options })
     const pieces = SheetNames.map((givenName, index): TextPiece => {
-      const sheet = Sheets[givenName]!
+      // Old macros may leave the name of a sheet without cells.
+      const sheet = Sheets[givenName] ?? {}
       const openDocumentSheet = openDocumentSheets?.get(givenName)
       const { name: sheetName, isHidden } = openDocumentSheet ?? { name: givenName, isHidden: Workbook?.Sheets?.[index]?.Hidden }
       if (openDocumentSheet)
@@ -73,10 +98,12 @@ export function readSpreadsheet(bytes: Uint8Array, fileName: string, cellStyles:
       showFilled(sheet, Workbook?.WBProps?.date1904)
       // As a person sees them, formats included.
       const rows = utils.sheet_to_json<string[]>(sheet, { header: 1, raw: false, defval: '', blankrows: false })
+      assertHoldable(rows)
       const lines = rows.map(cells => cells.map(onOneLine).join('\t').trimEnd())
+      const boxes = openDocumentSheet?.textBoxes ?? textBoxes?.[index] ?? []
       const title = `Sheet: ${sheetName}${isHidden ? ' (hidden)' : ''}`
       return {
-        content: `${nameStruck([title, ...lines].join('\n'))}\n\n`,
+        content: `${nameStruck([title, ...lines, ...boxes].join('\n'))}\n\n`,
         sheetName,
         rowCount: rows.length,
         columnCount: rows.reduce((most, { length }) => Math.max(most, length), 0),
@@ -111,18 +138,22 @@ function assertFewRepeats(content: string): void {
 export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): ReadDocument {
   let openDocumentSheets: OpenDocumentSheets | undefined
   for (const path of Object.keys(files).filter(path => /(?:^|\/)content\.xml$/i.test(path))) {
-    const content = new TextDecoder().decode(files[path])
+    const content = writeRareSigns(new TextDecoder().decode(files[path]))
     assertFewRepeats(content)
     // Charts have files of the same name in folders of their own.
-    if (!path.includes('/'))
+    if (!path.includes('/')) {
       openDocumentSheets = findOpenDocumentSheets(content)
+      // The package wants this file, which may be missing.
+      files['styles.xml'] ??= new TextEncoder().encode('<office:document-styles/>')
+    }
     // Several blanks in a cell count as one.
-    files[path] = new TextEncoder().encode(content.replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
+    files[path] = new TextEncoder().encode(raiseSpans(content).replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
   }
   const isXlsx = 'xl/workbook.xml' in files
+  const textBoxes = findTextBoxes(files)
   if (isXlsx)
     prepareLooks(files)
-  return readSpreadsheet(packPlainly(files), fileName, isXlsx, openDocumentSheets)
+  return readSpreadsheet(packPlainly(files), fileName, { cellStyles: isXlsx, openDocumentSheets, textBoxes })
 }
 
 /** Why an old Office file that is no spreadsheet cannot be read. */
@@ -132,7 +163,11 @@ function refusalOf(entries: string[]): UnreadableReason | undefined {
   // An Outlook mail cannot be saved in a newer format.
   if (entries.some(path => path.endsWith('/__properties_version1.0')))
     return 'unknownFormat'
-  return entries.some(path => /\/(?:Workbook|Book)$/i.test(path)) ? undefined : 'oldOffice'
+  // Texts and slides may hold a workbook, too.
+  if (entries.some(path => /^[^/]+\/(?:Workbook|Book)$/i.test(path)))
+    return undefined
+  // Programs for drawings and circuits write files of this form, too.
+  return entries.some(path => /\/(?:WordDocument|PowerPoint Document|PP40)$/i.test(path)) ? 'oldOffice' : 'unknownFormat'
 }
 
 export function readOldOfficeFile(bytes: Uint8Array, fileName: string): ReadDocument {
@@ -146,5 +181,5 @@ export function readOldOfficeFile(bytes: Uint8Array, fileName: string): ReadDocu
   const refusal = refusalOf(entries)
   if (refusal)
     throw new UnreadableFile(refusal)
-  return readSpreadsheet(bytes, fileName, true)
+  return readSpreadsheet(bytes, fileName, { cellStyles: true })
 }

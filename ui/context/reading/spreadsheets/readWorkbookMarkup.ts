@@ -15,5 +15,5 @@ export function readWorkbookMarkup(markup: string, fileName: string): ReadDocume
     // The encoding that it names is no longer true.
     .replace(/^\s*<\?xml[^>]*>/, '<?xml version="1.0"?>')
     .replace(/(?<=:Format=")[^"]+/g, format => PLAIN_FORMATS[format] ?? format)
-  return readSpreadsheet(new TextEncoder().encode(plain), fileName, true)
+  return readSpreadsheet(new TextEncoder().encode(plain), fileName, { cellStyles: true })
 }
