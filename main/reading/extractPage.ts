@@ -83,8 +83,9 @@ function findNextAddress(document: Document, address: string): string | undefine
   const { href, host } = new URL(address)
   for (const mark of document.querySelectorAll('meta[http-equiv="refresh" i]')) {
     const content = mark.getAttribute('content') ?? ''
-    const target = /[;,]\s*(?:url\s*=\s*)?["']?([^"']+)/i.exec(content)?.[1]
-    const next = target ? URL.parse(target.trim(), address) : undefined
+    const [, , quoted, plain] = /[;,]\s*(?:url\s*=\s*)?(?:(["'])(.*?)(?:\1|$)|(.*))/i.exec(content) ?? []
+    const target = (quoted ?? plain)?.trim()
+    const next = target ? URL.parse(target, address) : undefined
     // Pages that open an app are read as they are.
     if (next && /^https?:$/.test(next.protocol) && next.href !== href && Number.parseFloat(content) <= SOON && (next.host !== host || !mark.closest('noscript')))
       return next.href

@@ -40,7 +40,7 @@ const pages: Record<string, PageAnswer> = {
   '/prices': send('text/html', prices),
   '/moved': leadTo('/diet/article'),
   '/market': send('text/html', market),
-  '/short-link': send('text/html', '<head><noscript><META http-equiv="refresh" content="0;URL=/news"></noscript><meta http-equiv="refresh" content="0; url=/lesson"></head>'),
+  '/short-link': send('text/html', '<head><noscript><META http-equiv="refresh" content="0;URL=/news"></noscript><meta http-equiv="refresh" content="0; url="><meta http-equiv="refresh" content="0; url=\'/lesson\'"></head>'),
   '/captcha': send('text/html', `<title>Shop</title><h4>Enter the characters you see below</h4>${paragraphs}<form action="/errors/validateCaptcha"><input name="c"></form>`),
   '/circle': leadTo('/circle'),
   '/diet/pictures/quokka.png': send('Image/PNG; q=1', Buffer.from(previewPicture, 'base64')),

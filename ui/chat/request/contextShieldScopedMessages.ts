@@ -69,7 +69,8 @@ async function userMessage(
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
   const prompt = substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)
-  const parts = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, nameCalled(prompt, attached), prompt]
+  const called = nameCalled(prompt, attached, drawn?.imageParts?.length)
+  const parts = [...texts, attached?.filePart, attached?.webpagePart, attached?.youTubeLinkPart, called, prompt]
   const text = parts.filter(part => part?.trim()).join('\n\n')
   const images = [...drawn?.imageParts ?? [], ...attached?.imageParts ?? []]
   if (images.length > 0)
@@ -77,12 +78,12 @@ async function userMessage(
   return text ? { role: USER_ROLE, content: text } : undefined
 }
 
-/** Tells which of several pictures is which, where the prompt calls them by their names. Pasted ones are all called "image.png". */
-function nameCalled(prompt: string, { imageParts = [], pictureNames = [] }: AttachmentPromptParts = {}): string {
+/** Tells which of several pictures is which, where the prompt calls them by their names. Pasted ones are all called "image.png". Drawings of the reply before may come first. */
+function nameCalled(prompt: string, { imageParts = [], pictureNames = [] }: AttachmentPromptParts = {}, countBefore = 0): string {
   const isCalled = (name: string) => name !== 'image.png' && prompt.toLowerCase().includes(name.replace(/\.\w+$/, '').toLowerCase())
   // One that could not be read is missing among the parts.
   const names = imageParts.length > 1 && imageParts.length === pictureNames.length ? pictureNames : []
-  return names.flatMap((name, index) => isCalled(name) ? `[Attached picture ${index + 1} is ${name}]` : []).join('\n')
+  return names.flatMap((name, index) => isCalled(name) ? `[Attached picture ${countBefore + index + 1} is ${name}]` : []).join('\n')
 }
 
 /** Vendors refuse blank texts. */

@@ -135,13 +135,15 @@ describe('what a model is sent', () => {
     const closeRoom = openRoomForTest({ answers: {
       buildAttachmentPromptParts: async files => ({ imageParts: files.map(({ id }) => ({ type: 'image', image: id })), pictureNames: files.map(({ id }) => `${id}.jpg`) }),
     } })
-    const ask = async (prompt: string) => {
-      const attachments = ['Board 2026', 'summer'].map(id => ({ id, isSelected: true }))
-      const [message] = await send([node('user', prompt, { attachments })], { attachmentsContext: { attachmentsPath: '/files' } })
-      return (message!.content as { text: string }[]).at(-1)!.text
+    const files = (...ids: string[]) => ({ attachments: ids.map(id => ({ id, isSelected: true })) })
+    const ask = async (prompt: string, before: MessageNode[] = []) => {
+      const painter = { splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { image: true } } } as RegistryModel, modelInfo: null } }
+      const messages = await send([...before, node('user', prompt, files('Board 2026', 'summer'))], { attachmentsContext: { attachmentsPath: '/files' }, ...painter })
+      return (messages.at(-1)!.content as { text: string }[]).at(-1)!.text
     }
     expect(await ask('At the top board 2026.jpg, below it the others')).toBe('[Attached picture 1 is Board 2026.jpg]\n\nAt the top board 2026.jpg, below it the others')
     expect(await ask('What is this?')).toBe('What is this?')
+    expect(await ask('Now like Summer', [node('user', 'A cat'), node('assistant', 'Here', files('cat'))])).toBe('[Attached picture 3 is summer.jpg]\n\nNow like Summer')
     closeRoom()
   })
 

@@ -57,8 +57,10 @@ async function fit(picture: Picture, { isTooLarge, mostBytes, maxSide, signal }:
   let [seen, mediaType] = [bytes, picture.mediaType]
   if (isTooLarge || isClear) {
     const source = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).toHex()
-    // As PNG, many pictures would be too large again.
-    const form = isTooLarge ? { isPhoto: true, mostBytes: Math.min(MOST_BYTES, mostBytes), maxSide } : { isPhoto: false, mostBytes, maxSide: Infinity }
+    // As PNG, many pictures would be too large again, as would some with few colours once they have a ground.
+    const form = isTooLarge
+      ? { isPhoto: true, mostBytes: Math.min(MOST_BYTES, mostBytes), maxSide }
+      : { isPhoto: false, mostBytes: Math.min(Math.max(MOST_BYTES, bytes.length), mostBytes), maxSide: Infinity }
     // What cannot be drawn stays as it is.
     const fitted = await fitPicture(new Blob([bytes], { type: mediaType }), { source, isClear, ...form }, signal).catch(() => undefined)
     if (fitted)

@@ -73,6 +73,7 @@ export function usePersonaAITools() {
         const before: Sent = { systemPrompt: draft.systemPrompt.text, description: draft.description }
         await improver.run({
           ...request,
+          rewrites: draft.systemPrompt.text,
           systemPrompt: PERSONA_IMPROVER_SYSTEM_PROMPT,
           userMessage: improverMessage(draft, options.improver),
           temperature: 0.5,

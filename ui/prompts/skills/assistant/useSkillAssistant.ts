@@ -84,8 +84,7 @@ export function useSkillAssistant() {
       else if (tool === 'improver') {
         await writers.improver.run({
           ...request,
-          // The reply is the whole file. Chinese needs a token for nearly each sign, which has three bytes.
-          maxOutputTokens: Math.max(request.maxOutputTokens, Math.ceil(new TextEncoder().encode(draft.instructions).length / 2.5)),
+          rewrites: draft.instructions,
           systemPrompt: SKILL_IMPROVER_SYSTEM_PROMPT,
           userMessage: improverMessage(draft, options.improver),
           temperature: 0.5,

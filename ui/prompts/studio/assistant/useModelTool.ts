@@ -13,11 +13,16 @@ export interface ToolRequest<Outcome> {
   userMessage: string
   temperature: number
   maxOutputTokens: number
+  /** The text that the reply holds anew, whole. A long one needs more than the usual tokens. */
+  rewrites?: string
   /** Makes something of the reply; nothing when it cannot be read. */
   read: (reply: string) => Outcome | undefined
 }
 
 const LONGEST_QUOTE = 300
+
+/** Enough for Chinese, too, which needs a token for nearly each sign of three bytes. */
+const tokensFor = (text: string): number => Math.ceil(new TextEncoder().encode(text).length / 2.5)
 
 /** One AI tool: asks a model, shows its reply while it grows, and keeps what was made of it until the tool runs again. */
 export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('promptStudio.ai.stopped'), failed: t('promptStudio.ai.failed') }) {
@@ -45,7 +50,7 @@ export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('prompt
       result.value = undefined
       Object.assign(state, { isLoading: false, rawText: '', error: undefined })
     },
-    async run({ modelInfo, systemPrompt, userMessage, temperature, maxOutputTokens, read }: ToolRequest<Outcome>): Promise<void> {
+    async run({ modelInfo, systemPrompt, userMessage, temperature, maxOutputTokens, rewrites = '', read }: ToolRequest<Outcome>): Promise<void> {
       stop()
       const own = new AbortController()
       stopper = own
@@ -59,7 +64,7 @@ export function useModelTool<Outcome>({ stopped, failed } = { stopped: t('prompt
           systemPrompt,
           userMessage,
           temperature: Number(modelInfo.modelParams?.temperature ?? temperature),
-          maxOutputTokens: findLimit(modelInfo, maxOutputTokens),
+          maxOutputTokens: findLimit(modelInfo, Math.max(maxOutputTokens, tokensFor(rewrites))),
           abortSignal: own.signal,
           onTextChunk: rawText => change({ rawText }),
         })

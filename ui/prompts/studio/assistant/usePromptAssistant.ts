@@ -70,6 +70,7 @@ export function usePromptAssistant() {
           userMessage: improverMessage(text, options.improver),
           temperature,
           maxOutputTokens: 4096,
+          rewrites: text,
           read(reply) {
             const improved = readImprovedPrompt(reply)
             return improved && { ...improved, originalText: text }
