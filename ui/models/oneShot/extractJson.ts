@@ -117,7 +117,7 @@ export function extractJsonFromModelText(text: string, preferredKeys: readonly s
   if (whole !== null)
     return unwrap(whole, preferredKeys)
   let best: Found & { score: number } | undefined
-  for (const found of [...findLast(text, preferredKeys), ...findJson(text, preferredKeys)]) {
+  for (const found of [...findJson(text, preferredKeys), ...findLast(text, preferredKeys)]) {
     const score = countKeys(found.value, preferredKeys) - (found.isAside ? preferredKeys.length : 0)
     if (!best || score > best.score || (score === best.score && found.length > best.length))
       best = { ...found, score }

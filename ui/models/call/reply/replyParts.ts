@@ -59,7 +59,7 @@ export function createReplyParts(existing: MessagePart[] = []) {
   const parts = existing.map(part => ({ ...part }))
   const last = parts.at(-1)
   const continuedText = last?.type === 'text' ? last : undefined
-  const half = continuedText?.text ?? ''
+  const withRest = joinHalves(continuedText?.text ?? '')
   let rest = ''
   let openText = continuedText
   let openReasoning: ReasoningPart | undefined
@@ -79,8 +79,11 @@ export function createReplyParts(existing: MessagePart[] = []) {
     addText(delta: string): { part: TextPart, partDelta: string } {
       const partDelta = sanitizeModelText(delta)
       if (openText && openText === continuedText) {
+        // What the model thought before it went on stands above the text, which may go on once more.
+        if (parts.at(-1) !== openText)
+          parts.push(...parts.splice(parts.indexOf(openText), 1))
         rest += partDelta
-        openText.text = joinHalves(half, rest)
+        openText.text = withRest(rest)
       }
       else if (openText) {
         openText.text += partDelta
