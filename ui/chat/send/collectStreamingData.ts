@@ -16,7 +16,7 @@ import { withStickyPrompt } from '../request/messagesCollector.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
 import { findChosenModel, firstChosen } from '../split/findChosenModel.ts'
-import { resolveKnowledgeStacksQuerySettingsMode } from '../split/knowledgeStacksInfo.ts'
+import { isScrubbingWanted, resolveKnowledgeStacksQuerySettingsMode } from '../split/knowledgeStacksInfo.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { useStickyPromptStore } from '../split/stickyPromptStore.ts'
@@ -68,14 +68,12 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
 
   const ownStacks = chosen.knowledgeStacksInfo
   const givenStacks = extras.knowledgeStacksContext?.knowledgeStacksInfo
-  // Where one side has settings of its own, the other side's stacks would not be asked any more.
-  const stackSettings = await Promise.all([givenStacks, ownStacks].map(info => info && answerOf('findStackSettings')?.(info)))
   const knowledgeStacksInfo = {
     ...ownStacks,
     ...givenStacks,
     // Custom settings count if the persona or the chat has them.
     querySettingsMode: [givenStacks, ownStacks].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
-    enablePiiScrubbing: stackSettings.some(settings => settings?.enablePiiScrubbing),
+    enablePiiScrubbing: await isScrubbingWanted([givenStacks, ownStacks]),
     knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
   } as KnowledgeStacksInfo
 

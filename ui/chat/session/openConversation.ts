@@ -40,11 +40,11 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
   /** A new conversation takes over what its project has chosen, unless it brings a choice of its own. */
   async function inheritChoices(splits: ChatSplit[]): Promise<void> {
     const { projectId } = activeConversation.value
-    const inherited = await Result.from(() => projects.collectInheritedOptions(projectId))
-    if (inherited.isErr)
-      return logWarn('Failed to collect the options of the project', inherited.error)
+    const choices = await Result.from(async () => projectChoices(await projects.collectInheritedOptions(projectId)))
+    if (choices.isErr)
+      return logWarn('Failed to collect the options of the project', choices.error)
     for (const split of splits) {
-      for (const [key, value] of Object.entries(projectChoices(inherited.value)))
+      for (const [key, value] of Object.entries(choices.value))
         split[key as 'rtdInfo'] ??= copyRecord(value as ChatSplit['rtdInfo'])
     }
   }

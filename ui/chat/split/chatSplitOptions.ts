@@ -127,9 +127,9 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
 
   /** Where the user has chosen nothing, a new split follows its project. */
   async function followProject(before: InheritedOptions, now: InheritedOptions): Promise<void> {
+    const [former, next] = await Promise.all([projectChoices(before), projectChoices(now)])
     const split = session.availableSplits.find(({ id }) => id === splitId)
-    const former = projectChoices(before)
-    for (const [name, value] of Object.entries(projectChoices(now))) {
+    for (const [name, value] of Object.entries(next)) {
       const key = name as keyof typeof former
       if (!isSameContent(value, former[key]) && isSameContent(split?.[key], former[key]))
         void writeSplit(key, value)

@@ -1,4 +1,5 @@
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
+import { answerOf } from '#ui/core/room.ts'
 
 /** Low: only what has hardly anything in common with the question is left out. */
 const DEFAULT_SIMILARITY_THRESHOLD = 0.1
@@ -36,6 +37,12 @@ export function hasKnowledgeStackQuerySettings(settings: SplitQuerySettings | nu
 /** "inherit" searches as the last chosen stack says, "custom" as the chat says. */
 export function resolveKnowledgeStacksQuerySettingsMode(info: KnowledgeStacksInfo | null | undefined): 'inherit' | 'custom' {
   return info?.querySettingsMode ?? (hasKnowledgeStackQuerySettings(info) ? 'custom' : 'inherit')
+}
+
+/** Whether any of these choices wants personal data removed. Once they are joined, settings of one would let out what the stacks of another want scrubbed. */
+export async function isScrubbingWanted(choices: readonly (KnowledgeStacksInfo | null | undefined)[]): Promise<boolean> {
+  const settings = await Promise.all(choices.map(info => info && answerOf('findStackSettings')?.(info)))
+  return settings.some(found => found?.enablePiiScrubbing)
 }
 
 /** Fields in a fixed order, ready for comparison as text. */

@@ -6,12 +6,15 @@ export function isPlainFileName(name: unknown): name is string {
 /** Systems allow 255 bytes for a name. Those that are left take an ending and a number. */
 const MAX_NAME_BYTES = 200
 
+export function shortenFileName(name: string): string {
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(MAX_NAME_BYTES))
+  return name.slice(0, read).trim()
+}
+
 /** A title as the name of a file or folder. */
 export function titleAsFileName(title: string): string {
   // eslint-disable-next-line no-control-regex
   const plain = title.toWellFormed().replace(/[/\\:*?"<>|\x00-\x1F]/g, '-').replace(/^[.\s]+/, '')
-  const fitting = new Uint8Array(MAX_NAME_BYTES)
-  const { read } = new TextEncoder().encodeInto(plain, fitting)
-  const name = plain.slice(0, read).trim()
+  const name = shortenFileName(plain)
   return !name || name === 'metadata' ? `Conversation ${name}`.trim() : name
 }

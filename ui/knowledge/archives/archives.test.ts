@@ -78,7 +78,7 @@ describe('an exported stack', () => {
     expect(readArchive(metadata)).toMatchObject({ folderName: 'Trips', records: [{ name: 'Ferry' }, { name: 'Ferry' }] })
   })
 
-  it.each([['My Notes!', 'my-notes.knowledge-stack.vornks'], ['???', 'knowledge-stack.knowledge-stack.vornks'], [' a  b_c ', 'a-b_c.knowledge-stack.vornks']])('named %j lies in %s', (name, file) => {
+  it.each([['My Notes!', 'my-notes.knowledge-stack.vornks'], ['???', 'knowledge-stack.knowledge-stack.vornks'], [' a  b_c ', 'a-b_c.knowledge-stack.vornks'], ['Договоры', 'договоры.knowledge-stack.vornks'], ['道'.repeat(100), `${'道'.repeat(66)}.knowledge-stack.vornks`]])('named %j lies in %s', (name, file) => {
     expect(archiveName(name, 'knowledge-stack')).toBe(file)
   })
 })

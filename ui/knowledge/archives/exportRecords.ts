@@ -3,6 +3,7 @@ import type { KnowledgeStackItem } from '#ui/data/schema/knowledgeRecords.ts'
 import type { KnowledgeStackFolderRow, KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { appVersion } from '#ui/core/system/appVersion.ts'
+import { shortenFileName } from '#ui/data/exchange/fileNames.ts'
 import { parseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { readKnowledgeStackV2Marker } from '../records/nextGenMarker.ts'
 
@@ -90,5 +91,5 @@ export function folderMetadata(
 /** "My Notes!" becomes "my-notes.knowledge-stack.vornks". */
 export function archiveName(name: string, kind: 'knowledge-stack' | 'knowledge-stacks'): string {
   const base = name.replace(/[^\p{L}\p{M}\p{N}_\s-]/gu, '').trim().replace(/\s+/g, '-').toLowerCase()
-  return `${base || kind}.${kind}.vornks`
+  return `${shortenFileName(base) || kind}.${kind}.vornks`
 }

@@ -7,12 +7,14 @@ import { compose, openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { startReranker } from '#test/world/searchServices.ts'
 import { streamSplitOneOffMessage } from '#ui/chat/messageActions/streamSplitOneOffMessage.ts'
 import { createReplyWriter } from '#ui/chat/send/replyWriter.ts'
+import { projectChoices } from '#ui/chat/session/projectChoices.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { deleteConversationTexts } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { inheritOptions } from '#ui/data/projects/inheritedOptions.ts'
 import { schemaConversationTextMessageKnowledgeStackChunks, schemaKnowledgeStacks, schemaNotifications } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { KNOWLEDGE_STACK_TOOL_PREFIX } from '#ui/models/call/internalToolNames.ts'
@@ -161,6 +163,14 @@ it('no longer brings what was found before personal data were to be taken out', 
   await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'custom' } } } })
   await world.untilIdle(split)
   expect(world.chatRequests().at(-1).messages[0].content).toBe('Who steers?')
+})
+
+it('removes personal data in a project with settings of its own, where a stack of the project above it wants that', async () => {
+  await openKnowingChat({ Crew: [], Harbour: [] })
+  await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } }).where(eq(schemaKnowledgeStacks.id, 'Crew'))
+  const projects = [{ knowledgeStackIds: ['Crew'] }, { knowledgeStackIds: ['Harbour'], querySettingsMode: 'custom', enablePiiScrubbing: false }]
+  const { knowledgeStacksInfo } = await projectChoices(inheritOptions(projects.map(knowledgeStacksInfo => ({ extras: { knowledgeStacksInfo } }) as never)))
+  expect(knowledgeStacksInfo).toEqual({ knowledgeStackIds: ['Crew', 'Harbour'], querySettingsMode: 'custom', enablePiiScrubbing: true })
 })
 
 it('gives the model tools that search, of which it cannot switch off the scrubbing', async () => {

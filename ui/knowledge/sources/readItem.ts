@@ -12,6 +12,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { fetchYouTubeLinkInfo } from '#ui/webdata/reading/desktopReader.ts'
 import { exportConversationAsMarkdown } from './conversationSources.ts'
+import { withoutPrivateKeys, withWholeKeys } from './privateKeys.ts'
 import { fetchStackFile, fetchStackFileInfo, isFileStitchable, resolveFileSourcePath, streamStackFile, streamStackText } from './stackFiles.ts'
 
 interface ItemData {
@@ -113,7 +114,7 @@ async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): As
     const isLarge = info.size >= streamingThresholdBytes
     const isPage = isShortened(file.name, info.size)
     if (isLarge && !info.isBinary && !isPage) {
-      for await (const content of streamStackText(source, signal))
+      for await (const content of withWholeKeys(streamStackText(source, signal)))
         yield { content: withoutFileData(content) }
       return
     }
@@ -130,15 +131,12 @@ async function* streamFile(file: KnowledgeStackFile, options: StreamOptions): As
 
 export interface StreamOptions { signal?: AbortSignal, streamingThresholdBytes?: number, lastCompletedPage?: number }
 
-/** Files with keys have any name, and some hold other texts, too. */
-const PRIVATE_KEYS = /-----BEGIN ([A-Z ]{0,20}PRIVATE KEY(?: BLOCK)?)-----(?:(?!-----)[\s\S]){0,99999}-----END \1-----/g
-
 /** The text of a source as it goes to the embedding service, which gets no private keys. */
 export async function* streamItemContent(item: ComposeItem, options: StreamOptions = {}): AsyncGenerator<TextPiece> {
   if (item.type !== 'file')
     return yield { content: await readItemContent(item, options.signal) }
   for await (const piece of streamFile(item.data, options))
-    yield { ...piece, content: piece.content.replace(PRIVATE_KEYS, '') }
+    yield { ...piece, content: withoutPrivateKeys(piece.content) }
 }
 
 export async function readItemContent(item: ComposeItem, signal?: AbortSignal): Promise<string> {
