@@ -205,7 +205,8 @@ const plainWriting = {
     state.unsafe = []
     return state.containerFlow(node, info)
   },
-  text: ({ value }) => value,
+  // A type such as "string | null" would take two cells.
+  text: ({ value }, _, state) => state.stack.includes('tableCell') ? value.replaceAll('|', '\\|') : value,
   break: () => '\n',
   emphasis: between('*'),
   strong: between('**'),

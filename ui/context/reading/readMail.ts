@@ -11,12 +11,14 @@ const ABOUT_PACKING = /^(?:From .*|(?:MIME-Version|Thread-Index|(?:Content|ARC|D
 /** The markup between two cells of a row. */
 const CELL_BORDER = /(?:<\/p>\s*)?<\/t[dh]>\s*<t[dh]\b[^<>]*>(?:\s*<p\b[^<>]*>)?/gi
 const STRUCK_BY_STYLE = /<(span|font)\s[^<>]*line-through[^<>]*>([^<]*)<\/\1\s*>/gi
+/** Comments, and the notes with which Outlook surrounds the number of each item: "<![if !supportLists]>". */
+const NOTES = /<!--(?:[\s\S]*?-->|[\s\S]*)|<!\[[^>]*>/g
 const TABLE_PART = /<(\/?)(?:table|thead|tbody|tfoot|tr|t[dh])\b[^<>]*>/gi
 
 /** Most of the markup is about looks: tables hold whole mails, and notes are for single mail programs. */
 async function readHtml(html: string): Promise<string> {
   const { convertHtmlToText } = await import('#ui/chat/render/htmlToMarkdown.ts')
-  const flowing = html.replace(/<!--(?:[\s\S]*?-->|[\s\S]*)/g, '').replace(STRUCK_BY_STYLE, '<s>$2</s>').replace(CELL_BORDER, ' | ').replace(TABLE_PART, '<$1div>')
+  const flowing = html.replace(NOTES, '').replace(STRUCK_BY_STYLE, '<s>$2</s>').replace(CELL_BORDER, ' | ').replace(TABLE_PART, '<$1div>')
   return convertHtmlToText(flowing).trim()
 }
 
@@ -24,7 +26,8 @@ const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(style|script|title)\b(?:[\s\S]*?<\
 /** Without words that have an entity: "f&uuml;r" stands as "für" in the plain text. */
 const seenIn = (html: string) => html.replace(UNSEEN, ' ').replace(/\S+/g, word => /&#?\w+;/.test(word) ? '' : word)
 
-const wordsIn = (text: string) => new Set(text.toLowerCase().match(/\p{L}{2,}|\d+/gu))
+/** In capitals, as many plain texts have their headings: "GROSS" is "Groß". */
+const wordsIn = (text: string) => new Set(text.toUpperCase().match(/\p{L}{2,}|\d+/gu))
 
 /** Whether most of the words are new to one who knows those that were told, and more than these. */
 const isFuller = (shown: Set<string>, told: Set<string>) => shown.size > told.size && shown.difference(told).size > shown.size / 2
@@ -39,7 +42,13 @@ function losesLooks(plain: string, html: string): boolean {
   const lines = plain.split('\n').map(wordsIn)
   const rows = html.split(/<\/tr\s*>/i).map(row => row.split(/<t[dh]\b[^<>]*>/i).slice(1).map(cell => wordsIn(seenIn(cell))).filter(({ size }) => size > 0))
   const values = rows.filter(cells => cells.length > 1 && cells.every(({ size }) => size <= MOST_WORDS)).slice(0, MOST_ROWS)
-  return values.filter(cells => !lines.some(line => cells.every(cell => cell.isSubsetOf(line)))).length > 1 || STRUCK_WORDS.test(html)
+  const isTogether = (cells: Set<string>[]) => lines.some(line => cells.every(cell => cell.isSubsetOf(line)))
+  // As in "Price: 12".
+  const isNamed = (cell: Set<string>) => {
+    const found = lines.filter(line => cell.isSubsetOf(line))
+    return found.length > 0 && found.every(({ size }) => size > cell.size)
+  }
+  return values.filter(cells => !isTogether(cells) && !cells.every(isNamed)).length > 1 || STRUCK_WORDS.test(html)
 }
 
 /** Addresses of links that count their readers, and what Outlook and Gmail write into the plain text alone. */

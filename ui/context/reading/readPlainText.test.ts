@@ -40,6 +40,7 @@ it.each([
   ['an Italian line of DOS', 'Tm9uIIogZmluaXRhIHBlcmNogiBsYSBjaXR0hSCKIHBplyBiZWxsYS4=', 'Non è finita perché la città è più bella.'],
   ['a Danish line of DOS', 'QWxsZSBtZW5uZXNrZXIgZXIgZptkdCBmcmllIG9nIGxpZ2UgaSB2kXJkaWdoZWQu', 'Alle mennesker er født frie og lige i værdighed.'],
   ['a German table of a Mac', 'TmFtZTtTdHJhp2U7T3J0Ck2fbGxlcjtIYXVwdHN0cmGnZSAzO0uabG4KSppyZyBCimNrZXI7U59kd2VnIDE7TJ9iZWNrCg==', 'Name;Straße;Ort\nMüller;Hauptstraße 3;Köln\nJörg Bäcker;Südweg 1;Lübeck\n'],
+  ['an Irish name, which no Mac has written', 'QnVucmVhY2h0IG5hIGjJaXJlYW5u', 'Bunreacht na hÉireann'],
   ['a Russian table of a Mac', 'iOzfO4Pu8O7kO5Pr6PbgCoDt7eAgiOLg7e7i4DuM7vHq4uA7keDk7uLg3yDz6+j24AqP3vLwIJHo5O7w7uI7iuDn4O38O43u4uDfIPPr6PbgCozg8OjfII/l8vDu4uA7keDs4PDgO4vl8e3g3yDz6+j24Ao=', 'Имя;Город;Улица\nАнна Иванова;Москва;Садовая улица\nПётр Сидоров;Казань;Новая улица\nМария Петрова;Самара;Лесная улица\n'],
   ['a short Chinese list of goods', 'u/W6xTvGt8P7CjE7wt3LvwoxO8Ldy78K', '货号;品名\n1;螺丝\n1;螺丝\n'],
   ['a short Turkish list of goods', '3HL8bjtGaXlhdArd8G5lOzUK3fBuZTs1Ct3wbmU7NQrd8G5lOzUK3fBuZTs1Cg==', 'Ürün;Fiyat\nİğne;5\nİğne;5\nİğne;5\nİğne;5\nİğne;5\n'],

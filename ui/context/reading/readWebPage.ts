@@ -3,8 +3,8 @@ import { convertHtmlToText } from '#ui/chat/render/htmlToMarkdown.ts'
 import { createFileDataFilter } from './createFileDataFilter.ts'
 import { decodeText } from './readPlainText.ts'
 
-/** Comments, scripts and styles. As in browsers, one that is never closed takes all the rest. */
-const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(script|style)\b(?:[\s\S]*?<\/\1\b[^>]*>|[\s\S]*)/gi
+/** Comments, notes of Word such as "<![endif]>", scripts and styles. As in browsers, one that is never closed takes all the rest. */
+const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<!\[[^>]*>|<(script|style)\b(?:[\s\S]*?<\/\1\b[^>]*>|[\s\S]*)/gi
 /** The readings of Japanese words stand between their letters: a search would not find the words. */
 const READINGS = /<r[tp](?:\s[^<>]*)?>[^<]*/gi
 /** A page with more takes minutes, and other files wait. */
