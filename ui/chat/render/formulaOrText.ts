@@ -46,9 +46,9 @@ export function readDollar(text: string, at: number, codeStart = text.length): {
   return { source, isMoney: isMoney && !word.includes('://') }
 }
 
-/** What stands in the brackets of "Dear \[Name\]", "\[ \] Yes" and "\[[Guide](https://a.example)\]", and is no formula. */
+/** What stands in the brackets of "Dear \[Name\]", "\[ \] Yes", "create\[code || name\]" and "\[[Guide](https://a.example)\]", and is no formula. */
 export function isBracketed(text: string): boolean {
-  return /^\s?$|\]\((?:https?:|#)/.test(text) || (!/^\s|[\\^=+<>{}|\n]/.test(text) && /\p{L}{3}|\p{Lo}|^(?:\d{1,3}|\.{3}|…)$/u.test(text))
+  return /^\s?$|\]\((?:https?:|#)/.test(text) || (!/^\s|[\\^=+<>{}\n]|(?<!\p{L}{3} \|?)\|/u.test(text) && /\p{L}{3}|\p{Lo}|^(?:\d{1,3}|\.{3}|…)$/u.test(text))
 }
 
 /** A blank behind a backslash is a part of the formula. */

@@ -10,6 +10,7 @@ it.each([
   ['a formula of several lines in a table', `<table><tr><th>a</th></tr><tr><td>${formula('\\frac{%\n1}{5\\%}\n+ 1')}</td></tr></table>`, '| a |\n| --- |\n| $\\frac{1}{5\\%} + 1$ |'],
   ['a formula whose marks all mean something', `<p>${formula(String.raw`a&amp;=5 \\&amp;=6 \\[2pt] &amp;=\text{R\&amp;D}`)}</p>`, String.raw`$a&=5 \\&=6 \\[2pt] &=\text{R\&D}$`],
   ['addresses, but leaves the marks in one that needs another', '<p>mia_k@deskly.example, https://a.example/b and https://a.example/Foo_(Bar)</p>', String.raw`mia_k@deskly.example, https://a.example/b and https\://a.example/Foo\_(Bar)`],
+  ['the brackets of an address once', '<p>Ann Lee &lt;<a href="mailto:ann@a.example">ann@a.example</a>&gt;, Ben &lt;ben@b.example&gt;</p>', 'Ann Lee <ann@a.example>, Ben <ben@b.example>'],
   ['the date and the signature of a letter', '<p>6. August 2027</p><p>Mia<br data-soft>--<br data-soft>Deskly</p>', '6. August 2027\n\nMia\n--\nDeskly'],
   ['no formula without a source', '<p>All <math><msup><mn>10</mn><mn>2</mn></msup></math></p>', 'All'],
 ])('reads %s', (_, html, markdown) => {

@@ -3,6 +3,7 @@ import type { Code, List, ListItem, Root as MarkdownRoot } from 'mdast'
 import type { Options } from 'rehype-remark'
 import type { Options as WritingOptions } from 'remark-stringify'
 import { toHtml } from 'hast-util-to-html'
+import { toString } from 'hast-util-to-string'
 import rehypeParse from 'rehype-parse'
 import rehypeRemark from 'rehype-remark'
 import remarkGfm from 'remark-gfm'
@@ -46,6 +47,16 @@ function completeAddresses() {
       }
     })
   }
+}
+
+/** "Ann <ann@a.example>" has its brackets already: the writer puts some around each link that shows its address. */
+function bracketsOnce() {
+  return (tree: Root): void => visit(tree, 'element', (node, index, parent) => {
+    const [before, after] = [parent?.children[index! - 1], parent?.children[index! + 1]]
+    const isInBrackets = before?.type === 'text' && before.value.endsWith('<') && after?.type === 'text' && after.value.startsWith('>')
+    if (isInBrackets && node.properties.href === `mailto:${toString(node)}`)
+      parent!.children[index!] = { type: 'text', value: toString(node) }
+  })
 }
 
 type Handle = NonNullable<Options['handlers']>[string]
@@ -173,6 +184,7 @@ function reader() {
     .use(rehypeParse, { fragment: true })
     .use(withoutAdditions)
     .use(completeAddresses)
+    .use(bracketsOnce)
     .use(readFormulas)
     .use(readPageFormulas)
     .use(displaysApart)

@@ -4,8 +4,8 @@ import { JOINT } from './steps/promptStep.ts'
 /** What people read as text, and markdown as signs of its own. */
 const TEXTS = new RegExp([
   FENCED.source,
-  // Sums, and no items: "- 50 € paid" above "= 69 € to pay".
-  String.raw`(?<!^[+-] .*\n)^(?:[+-] .*\n)*[+-] .*$(?=\n= ?[^=\s])`,
+  // Sums, and no items: "- 50 € paid" above "= 69 € to pay", but not above "=> so it is".
+  String.raw`(?<!^[+-] .*\n)^(?:[+-] .*\n)*[+-] .*$(?=\n= ?[^=>\s])`,
   // A line to sign on.
   String.raw`^(?= {0,3}_{5,}[ \t]*$)`,
   // The dashes of a signature, and a line across the page, which would make a heading of the text right above.

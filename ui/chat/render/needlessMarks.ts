@@ -15,6 +15,8 @@ const NEEDLESS_MARKS = [
   /\\(?=\$\d(?:(?!\n\n)[^$])*(?:\$\d|\n\n|$))/g,
   // Addresses. Where another mark is left in one, all must stay: else its link would hold that mark.
   /(?<=[\w.+-])\\(?=@[\w.-])|(?:(?<=www)\\(?=\.)|(?<=[ps])\\(?=:\/))(?=[^\s\\>]*(?:\s|$))/gi,
+  // The brackets of "Ann Lee <ann@a.example>", which `keepSigns` shows.
+  /(?<=[\p{Lu}\p{Lo}][^\s<>]*(?<!:) )\\(?=<[\w.+-]+@[\w.-]+>)/gu,
   // A date alone on its line is no item, and the dashes of a signature make no heading.
   /(?<=(?:^|\n\n)\d{1,2})\\(?=\. \S+ \d{4}\.?\n(?:\n|$))|(?<=\n)\\(?=--\n)/g,
 ]

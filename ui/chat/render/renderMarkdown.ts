@@ -8,7 +8,7 @@ import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
-import { keepLines, TYPED_CODE } from './steps/promptStep.ts'
+import { keepLines, markUnclosedCode, TYPED_CODE } from './steps/promptStep.ts'
 import { joinEmphasis } from './unspacedText.ts'
 
 /** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */
@@ -62,7 +62,7 @@ export async function renderMarkdown({ markdown, modules: allModules, isDollarTe
   const brokenDiagrams: RenderedMarkdown['brokenDiagrams'] = []
   const isPrompt = render.isPrompt ?? false
   const modules = allModules.filter(name => name !== 'math' || !isPrompt || TEX.test(markdown))
-  let text = isPrompt ? markdown : normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
+  let text = isPrompt ? markUnclosedCode(markdown) : normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
   if (isTooDense(text, isPrompt))
     return { html: plainTextHtml(markdown), brokenDiagrams }
   text = joinEmphasis(isPrompt ? keepLines(text) : keepSigns(showUnclosedComments(text)))

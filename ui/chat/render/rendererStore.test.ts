@@ -216,9 +216,9 @@ describe('what is written stays', () => {
   })
 
   it('the sentence behind an address', async () => {
-    const block = await render('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。 위키(https://d.example/a_(b))에서')
-    expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href') && decodeURI(link.getAttribute('href')!))).toEqual(['https://a.example/wiki/東京', 'https://c.example', 'http://www.b.example', 'https://d.example/a_(b)'])
-    expect(block.textContent.trim()).toBe('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。 위키(https://d.example/a_(b))에서')
+    const block = await render('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。 위키(https://d.example/a_(b(c)))에서')
+    expect([...block.querySelectorAll('a')].map(link => link.getAttribute('href') && decodeURI(link.getAttribute('href')!))).toEqual(['https://a.example/wiki/東京', 'https://c.example', 'http://www.b.example', 'https://d.example/a_(b(c))'])
+    expect(block.textContent.trim()).toBe('詳しくはhttps://a.example/wiki/東京とhttps://c.exampleをご覧ください。 www.b.example参照。 위키(https://d.example/a_(b(c)))에서')
   })
 
   it.each([

@@ -32,7 +32,7 @@ export function writeLetters(markdown: string): string {
 
 const ADDRESS = /https?:\/\//i
 /** Where a sentence goes on behind an address: at one of its signs or endings, or at a letter right behind a Latin one. */
-const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF،؛؟»”“">\uFEFF]|(?<!\([^()]*)\)|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
+const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF،؛؟»”“">\uFEFF]|(?<!\((?:[^()]|\([^()]*\))*)\)|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
 
 /** Splits a sentence into its text and the links in it. */
 function readSentence(text: string): (Text | Link)[] {

@@ -47,6 +47,14 @@ export const TYPED_CODE = /^([ \t]*(?:[-*+]|\d{1,9}[.)]))?([ \t]*(`{3,})[^`\n]*\
 const TABLE = /^([^|\n]*\|.*\r?\n[ \t:]*(?:\|[ \t|:]*-|-[ \t:-]*\|)[ \t|:-]*$(?:\r?\n[^|\n]*\|.*)*)/
 const PARTS = new RegExp(String.raw`${TYPED_CODE.source}|${TABLE.source}|^[^\S\r\n]*\S.*$`, 'gm')
 
+/** Puts a sign before each "```" that no line below can close, or the patterns would search the whole rest for its end. */
+export function markUnclosedCode(prompt: string): string {
+  let end = 0
+  for (const { 0: line, index } of prompt.matchAll(/^[ \t]*`{3,}[ \t]*$/gm))
+    end = index + line.length
+  return prompt.slice(0, end) + prompt.slice(end).replaceAll('```', `${JOINT}\`\`\``)
+}
+
 /** Makes text of each line outside of fenced code and tables, with the blanks at both ends: no lists, quotes, headings or rules. */
 export function keepLines(prompt: string): string {
   return prompt.replace(PARTS, (line: string, item = '', code?: string, _signs?: string, table?: string) => {
