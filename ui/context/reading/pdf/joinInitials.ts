@@ -1,6 +1,9 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { heightOf, isLevel, leftOf, sizeOf } from './textPlaces.ts'
 
+/** More large letters are those of a map or a drawing, and would take minutes. */
+const MOST_INITIALS = 50
+
 /** Of most texts. On a map each letter may be a text. */
 function usualSizeOf(texts: readonly TextItem[]): number {
   const sizes = texts.filter(({ str }) => str.trim()).map(sizeOf).sort((a, b) => a - b)
@@ -18,9 +21,12 @@ function linesBeside(initial: TextItem, texts: readonly TextItem[]): TextItem[] 
 
 /** Puts the large first letter of a chapter before its word. It is as high as some lines, and would stand between them. */
 export function joinInitials(texts: readonly TextItem[]): readonly TextItem[] {
-  const joined = new Map<TextItem, TextItem[]>()
   const usualSize = usualSizeOf(texts)
-  for (const initial of texts.filter(text => sizeOf(text) > usualSize && /^\P{L}?\p{Lu}$/u.test(text.str.trim()) && isLevel(text))) {
+  const initials = texts.filter(text => sizeOf(text) > usualSize && /^\P{L}?\p{Lu}$/u.test(text.str.trim()) && isLevel(text))
+  if (initials.length > MOST_INITIALS)
+    return texts
+  const joined = new Map<TextItem, TextItem[]>()
+  for (const initial of initials) {
     const lines = linesBeside(initial, texts)
     const [first, last] = [lines[0], lines.at(-1)]
     if (!first || !last || !/^\s?\p{Ll}/u.test(first.str) || heightOf(first) - heightOf(last) < sizeOf(first) / 2)

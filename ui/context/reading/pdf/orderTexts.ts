@@ -58,8 +58,8 @@ function cut(pieces: readonly Piece[], startOf: (piece: Piece) => number, endOf:
   return { parts: parts.map(part => inFileOrder(part.flat())), jumps: least }
 }
 
-/** "513-35-" goes on in the next line of its cell, as numbers of substances do in narrow columns. */
-const BROKEN = /^(?:\d+-){2,}\s*$/
+/** "513-35-" goes on in the next line of its cell, as numbers of substances do in narrow columns. So do "12, 45," in an index, and "9:00–". */
+const BROKEN = /^(?:\d+-){2,}\s*$|\d,(?:\s|$)|\d–\s*$/
 
 /** Numbers below each other, as amounts or the numbers of lines, say nothing without the names beside them. */
 function areNumbers(pieces: readonly Piece[]): boolean {
@@ -85,8 +85,16 @@ function areLongLines(pieces: readonly Piece[]): boolean {
   return long.filter((piece, index) => index > 0 && areOnLine(piece, long[index - 1]!)).length > MANY_LINES / 2
 }
 
-/** A cell of a table may hold two phone numbers. Longer cells beside it go on below them. */
+function edgesOf(pieces: readonly Piece[]): { top: number, bottom: number } {
+  return pieces.reduce(({ top, bottom }, { line }) => ({ top: Math.max(top, line), bottom: Math.min(bottom, line) }), { top: -Infinity, bottom: Infinity })
+}
+
+/** A cell of a table may hold two phone numbers. Longer cells beside it go on below them, or as far above as below. */
 function isCell(part: readonly Piece[], pieces: readonly Piece[]): boolean {
+  const [cell, row, { size }] = [edgesOf(part), edgesOf(pieces), part[0]!]
+  const [above, below] = [(row.top - cell.top) / size, (cell.bottom - row.bottom) / size]
+  if (above > SAME_LINE && Math.abs(above - below) < SAME_HEIGHT)
+    return true
   const others = pieces.filter(piece => !part.some(number => areOnLine(number, piece)))
   return others.length > 0 && others.every(({ line }) => part.every(number => line < number.line))
 }
@@ -135,12 +143,24 @@ function mainTexts(texts: readonly TextItem[]): readonly TextItem[] {
   return directions.reduce<readonly TextItem[]>((most, texts) => lettersIn(texts) > lettersIn(most) ? texts : most, [])
 }
 
+/** The root signs of TeX hang from the top of their line: "√2" would lose its own to a line above. Larger ones are named "p". */
+function isRoot({ str, right, line, size }: Piece, next: Piece, last: Piece | undefined): boolean {
+  const drop = (line - next.line) / size
+  const isNamed = str === '√' || (str === 'p' && last !== undefined && areOnLine(last, next))
+  return isNamed && next.str.trim() !== '' && Math.abs(next.left - right) < SAME_HEIGHT * size && drop > SAME_LINE && drop < 1
+}
+
 /** The texts before the first piece stay at the top of the page: a watermark would get between the lines. */
 function piecesOf(texts: readonly TextItem[]): { top: TextItem[], pieces: Piece[] } {
   const level = mainTexts(texts)
   const [a, b] = level[0]?.transform ?? [1, 0]
   const scale = Math.hypot(a, b) || 1
   const isLevel = new Set(level)
+  const pieceOf = (text: TextItem): Piece => {
+    const [x, y] = [leftOf(text), heightOf(text)]
+    const left = (x * a + y * b) / scale
+    return { texts: [text], str: text.str, index: pieces.length, left, right: left + text.width, line: (y * a - x * b) / scale, size: sizeOf(text) || 1 }
+  }
   const top: TextItem[] = []
   const pieces: Piece[] = []
   texts.forEach((text, index) => {
@@ -149,10 +169,11 @@ function piecesOf(texts: readonly TextItem[]): { top: TextItem[], pieces: Piece[
       (last?.texts ?? top).push(text)
       return
     }
-    const [x, y] = [leftOf(text), heightOf(text)]
-    const left = (x * a + y * b) / scale
-    const piece = { texts: [text], str: text.str, index: pieces.length, left, right: left + text.width, line: (y * a - x * b) / scale, size: sizeOf(text) || 1 }
-    const gap = last ? (left - last.right) / piece.size : Infinity
+    const piece = pieceOf(text)
+    const next = texts[index + 1]
+    if (next && !text.hasEOL && isRoot(piece, pieceOf(next), last))
+      piece.line = pieceOf(next).line
+    const gap = last ? (piece.left - last.right) / piece.size : Infinity
     if (last && !texts[index - 1]!.hasEOL && areOnLine(last, piece) && gap >= -OVERLAP && gap <= WIDEST_GAP) {
       last.texts.push(text)
       last.str += text.str

@@ -44,7 +44,9 @@ function findLarger(texts: readonly TextItem[], index: number, step: -1 | 1): nu
 export function raiseNumbers(texts: readonly TextItem[]): TextItem[] {
   const level = texts.map(levelled)
   const raised = texts.map(({ str }) => str)
-  const isPlain = (index: number) => isWord(raised[index]!) || areCents(raised[index]!, raised[index - 1])
+  /** On its line: the mark of a note below "1998." is no cents. */
+  const before = (index: number) => texts[index - 1]?.hasEOL ? '' : raised[index - 1]
+  const isPlain = (index: number) => isWord(raised[index]!) || areCents(raised[index]!, before(index))
   for (const step of [-1, 1] as const) {
     const groups = Map.groupBy(texts.keys(), index => findLarger(level, index, step))
     groups.delete(undefined)

@@ -101,6 +101,9 @@ it.each<[string, string, Place[]]>([
   ['a scale beside long lines', `${LONG_LINE}|${LONG_LINE}|${LONG_LINE}|40|20|0`, [0, 1, 2].flatMap((row): Place[] => [[LONG_LINE, 50, 700 - 20 * row], [String(40 - 20 * row), 500, 690 - 20 * row]]).sort(([, a], [, b]) => a - b)],
   ['the values of a chart', '20|55|30|40|Jan Feb Mar Apr', [['20', 60, 500], ['55', 160, 640], ['30', 260, 540], ['40', 360, 580], ...['Jan', 'Feb', 'Mar', 'Apr'].map((month, index): Place => [month, 55 + 100 * index, 400])]],
   ['two numbers in a cell beside a longer one', 'Ann Lee|Main Street|Berlin|030 12345|0171 55', [['Ann Lee', 50, 700], ['Main Street', 50, 686], ['Berlin', 50, 672], ['030 12345', 250, 700], ['0171 55', 250, 686]]],
+  ['a date that is centred beside longer cells', '3.5.|2024|Opening|of the|new|library|Ann Lee|Main Street|Berlin|Germany', [['3.5.', 50, 686], ['2024', 50, 672], ...columnsOf(['Opening', 'Ann Lee'], ['of the', 'Main Street'], ['new', 'Berlin'], ['library', 'Germany']).map(([text, x, y]): Place => [text, x + 100, 700 - (700 - y) * 0.7])]],
+  ['an index in columns', 'Ants 1,|12, 13,|14, 15,|20|Bees 2,|16, 17,|18, 19,|21', columnsOf(['Ants 1,', 'Bees 2,'], ['12, 13,', '16, 17,'], ['14, 15,', '18, 19,'], ['20', '21'])],
+  ['roots that hang from the top of their line', 'it is p2 or p3|and no more than this', [['it is', 50, 700], ['p', 78, 708], ['2', 84.6, 700], ['or', 94, 700], ['p', 108, 708], ['3', 114.6, 700], ['and no more than this', 50, 686]]],
   ['texts upon each other', 'What can we do|1.|Buy a cage', [['What can we do', 50, 700], ['Buy a cage', 50, 660], ['1.', 50, 700]]],
 ])('reads a page as one sees it: %s', async (_, text, places) => {
   expect((await textOf(await makePdf([drawAll(places)]))).replace(/ +/g, ' ').replaceAll('\n', '|')).toBe(text)

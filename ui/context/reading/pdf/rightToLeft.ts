@@ -74,11 +74,18 @@ function turnEnds(part: string, ends: string): string {
   return turnSigns(signs.slice(end)) + signs.slice(start, end).join('') + turnSigns(signs.slice(0, start))
 }
 
+/** What parts numbers: blanks, but none within a phone number that is set to go right, as "+966 11 234 5678". */
+const GAPS = /((?<!\S)\+\d[\d\s-]*\d|\s+)/
+/** Behind Arabic letters "2020-2024" is drawn as "2024-2020". */
+const ARABIC_GAPS = /((?<!\S)\+\d[\d\s-]*\d|\s+|(?<=\p{Nd})-(?=\p{Nd}))/u
+/** "50%" and "$9" as they are drawn behind Arabic letters, or digits that are Arabic themselves. */
+const ARABIC_NUMBER = /[%٪]\d|\d[$€£]|[\u0660-\u0669]/
+
 /** What stands between Hebrew or Arabic texts. "03 1234567" is drawn as "1234567 03", but "Windows 11 (64-bit)" as it is. */
 function turnBetween(text: string, isArabic: boolean): string {
   const ends = isArabic ? ARABIC_ENDS : ENDS
   if (!/\p{L}/u.test(text))
-    return text.split(isArabic ? /(\s+|(?<=\d)-(?=\d))/ : /(\s+)/).map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
+    return text.split(isArabic ? ARABIC_GAPS : GAPS).map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
   const hasPairs = text.split(/[([{<«]/).length === text.split(/[)\]}>»]/).length
   return turnEnds(text, hasPairs ? ends : ends + BRACKETS)
 }
@@ -95,8 +102,10 @@ function turn(texts: readonly TextItem[]): TextItem {
     else
       groups.push({ str: text.str, isLeftward: isLeftward(text) })
   }
-  const str = groups.reverse().map(({ str, isLeftward }) => isLeftward ? str : turnBetween(str, isArabic)).join('').replace(/ +(?=\p{M})/gu, '')
-  return { ...first, str, dir: 'rtl', width: rightOf(last) - leftOf(first), hasEOL: last.hasEOL }
+  // No letter stands before a number that begins the line.
+  const isBehindArabic = (str: string, index: number) => isArabic && (index > 0 || ARABIC_NUMBER.test(str))
+  const parts = groups.reverse().map(({ str, isLeftward }, index) => isLeftward ? str : turnBetween(str, isBehindArabic(str, index)))
+  return { ...first, str: parts.join('').replace(/ +(?=\p{M})/gu, ''), dir: 'rtl', width: rightOf(last) - leftOf(first), hasEOL: last.hasEOL }
 }
 
 /** Turns Hebrew or Arabic words within an English sentence. */
