@@ -29,6 +29,7 @@ it.each([
 
 it.each([
   ['a half that this machine takes for less', 1.005, '0.00', '1.01 [1.005]'],
+  ['the number of a phone, whose last digit must stay', 862345678901235, '0', '862345678901235'],
   ['a loss in a format with conditions', -5, '[>=1000]0,"K";0', '-5'],
   ['a loss that has words of its own', -5, '[<0]"loss "0;0', 'loss 5'],
   ['a number that a condition names', 5, '[=5]"all";0', 'all'],

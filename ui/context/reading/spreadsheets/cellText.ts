@@ -67,7 +67,8 @@ function roundAsRead(text: string, value: number, format: string): string {
   // A number that a condition names, as in `[=5]"all"`, would miss it.
   const canRound = /50*$/.test(String(read)) && !format.includes('?/') && !format.includes(`${read}]`)
   const rounded = canRound ? write(read * (1 + 4 * Number.EPSILON), format) : ''
-  return rounded && digitsOf(rounded).length <= 15 ? rounded : text
+  // Of 15 digits, as the number of a phone has, the last one would change.
+  return rounded && digitsOf(rounded).length < 15 ? rounded : text
 }
 
 const isEnglish = new Intl.NumberFormat().format(12_345.5) === '12,345.5'

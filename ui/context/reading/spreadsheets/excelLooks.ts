@@ -78,10 +78,19 @@ function tellParts(strings: string): string {
   }))
 }
 
-function tellLooks(path: string, bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
-  const tell = /\/styles\.xml$/i.test(path) ? tellStruckCells : /\/sharedStrings\.xml$/i.test(path) ? tellParts : undefined
-  const xml = tell ? new TextDecoder().decode(bytes) : ''
-  return tell && /strike|superscript|Symbol/.test(xml) ? new TextEncoder().encode(tell(xml)) : bytes
+/** Scripts write a text of several looks into its cell, Excel among the shared texts. */
+const TEXTS = /\/(?:sharedStrings|worksheets\/[^/]+)\.xml$/i
+
+function tellLooks(path: string, xml: string): string {
+  if (!/strike|superscript|Symbol/.test(xml))
+    return xml
+  return /\/styles\.xml$/i.test(path) ? tellStruckCells(xml) : TEXTS.test(path) ? tellParts(xml) : xml
+}
+
+function tellWhole(path: string, bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  const xml = new TextDecoder().decode(bytes)
+  const told = tellLooks(path, writeRareSigns(xml))
+  return told === xml ? bytes : new TextEncoder().encode(told)
 }
 
 /** A picture that lies in a cell, and not upon it, is an error for older programs. */
@@ -96,12 +105,6 @@ function namePictures(files: ArchiveFiles): void {
     files[path] = new TextEncoder().encode(new TextDecoder().decode(files[path]).replace(PICTURE, 't="str"$1[Picture]'))
 }
 
-function nameSigns(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
-  const xml = new TextDecoder().decode(bytes)
-  const written = writeRareSigns(xml)
-  return written === xml ? bytes : new TextEncoder().encode(written)
-}
-
 /** Of .xlsx the package tells hidden rows only together with all looks. A theme that the package cannot read would make the whole file count as damaged. */
 export function prepareLooks(files: ArchiveFiles): void {
   namePictures(files)
@@ -109,7 +112,7 @@ export function prepareLooks(files: ArchiveFiles): void {
     if (path.includes('/theme/'))
       delete files[path]
     else if (path.endsWith('.xml'))
-      files[path] = tellLooks(path, keepHiddenColumns(nameSigns(bytes)))
+      files[path] = keepHiddenColumns(tellWhole(path, bytes))
   }
 }
 

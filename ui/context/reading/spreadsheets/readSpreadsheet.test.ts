@@ -58,8 +58,9 @@ it('reads the raised figures and Greek letters in a text of several looks', asyn
   const parts = '<r><t>&lt; 10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>2</t></r><r><rPr><rFont val="Symbol"/></rPr><t xml:space="preserve"> m</t></r><r><t>g</t></r>'
   const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: utils.aoa_to_sheet([['germs']]) } }, 'xlsx'), {
     'xl/sharedStrings.xml': xml => xml.replace('<t>germs</t>', parts),
+    'xl/worksheets/sheet1.xml': xml => xml.replace('</row>', `<c r="B1" t="inlineStr"><is>${parts}</is></c></row>`),
   })
-  expect(await textOf(workbook)).toBe('Sheet: Year\n< 10² μg')
+  expect(await textOf(workbook)).toBe('Sheet: Year\n< 10² μg\t< 10² μg')
 })
 
 it('reads all rows, signs and text boxes of a workbook that a script has written', async () => {
@@ -72,6 +73,15 @@ it('reads all rows, signs and text boxes of a workbook that a script has written
     'xl/drawings/drawing1.xml': () => `${boxOf('In &amp; out')}<mc:Fallback xmlns="">${boxOf('Not shown')}</mc:Fallback>`,
   })
   expect(await textOf(workbook)).toBe('Sheet: Year\nTask\n🔴 late\ndone\n[Text box: In & out]')
+})
+
+it('refuses a workbook that has lost a sheet, but reads one that only names it', async () => {
+  const sheet = utils.aoa_to_sheet([['Cage']])
+  const { 'xl/worksheets/sheet2.xml': _, ...files } = unzipSync(make({ SheetNames: ['Year', 'Macro'], Sheets: { Year: sheet, Macro: sheet } }, 'xlsx'))
+  const workbook = zipSync(files)
+  await expect(textOf(workbook)).rejects.toThrow('damaged')
+  const leftover = change(workbook, { 'xl/workbook.xml': xml => xml.replace(/r:id="[^"]*"(?=\/><\/sheets>)/, 'r:id=""') })
+  expect(await textOf(leftover)).toBe('Sheet: Year\nCage\n\nSheet: Macro')
 })
 
 it('names a picture that lies in a cell', async () => {
@@ -124,11 +134,12 @@ it('names the hidden rows and columns of an OpenDocument file, also where they a
   expect(await textOf(workbook)).toBe('Sheet: Year\nFirm\tMay [hidden column]\tJune [hidden column]\tQuarter\nBen\t1\t2\t3\nBen\t1\t2\t3\nAnn\t4\t5\t9 [hidden row]\nSum\t5\t7\t12')
 })
 
-it('reads the text boxes and raised figures of an OpenDocument file that has no styles of its own', async () => {
+it('reads the text boxes and raised figures of an OpenDocument file that has no styles of its own, and words below a picture', async () => {
   const workbook = change(make({ SheetNames: ['Year'], Sheets: { Year: utils.aoa_to_sheet([['germs']]) } }, 'ods'), {
     'content.xml': xml => xml
       .replace('</office:automatic-styles>', '<style:style style:name="up" style:family="text"><style:text-properties style:text-position="super 58%"/></style:style>$&')
       .replace('germs', '10<text:span text:style-name="up">5</text:span>')
+      .replace('</table:table-cell>', '<draw:frame><draw:image/></draw:frame>$&')
       .replace(/<table:table [^>]*>/, '$&<table:shapes><draw:rect/><draw:frame><draw:text-box><text:p>In<text:s/>euros</text:p></draw:text-box></draw:frame></table:shapes>'),
   })
   const { 'styles.xml': _, ...files } = unzipSync(workbook)

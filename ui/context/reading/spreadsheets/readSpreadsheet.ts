@@ -1,4 +1,4 @@
-import type { CellObject, Comment, WorkSheet } from '@e965/xlsx'
+import type { CellObject, Comment, SheetProps, WorkSheet } from '@e965/xlsx'
 import type { ReadDocument, TextPiece } from '../documentReader.ts'
 import type { ArchiveFiles } from '../unpack.ts'
 import type { UnreadableReason } from '../unreadableFile.ts'
@@ -11,7 +11,7 @@ import { UnreadableFile } from '../unreadableFile.ts'
 import { setText, showWhole } from './cellText.ts'
 import { isStruck, prepareLooks } from './excelLooks.ts'
 import { findOpenDocumentSheets, noteHidden, raiseSpans } from './openDocumentSheets.ts'
-import { findTextBoxes } from './textBoxes.ts'
+import { findTextBoxes, withoutDrawings } from './textBoxes.ts'
 import { decodeSigns, writeRareSigns } from './writtenSigns.ts'
 
 /** Some texts in .xlsx the package gives as bytes. */
@@ -76,6 +76,13 @@ function assertHoldable(rows: string[][]): void {
     throw new Error('The cells of a sheet have too many letters')
 }
 
+/** In .xlsx old macros may leave the name of a sheet that has no file. Other sheets without cells are lost: somebody may have got only the first part of a workbook. */
+function leftoverSheet(named: SheetProps & { sheetId?: string, id?: string } = {}): WorkSheet {
+  if (!named.sheetId || named.id)
+    throw new Error('The cells of a sheet are missing')
+  return {}
+}
+
 interface SheetLooks {
   cellStyles: boolean
   openDocumentSheets?: OpenDocumentSheets
@@ -89,8 +96,7 @@ export function readSpreadsheet(bytes: Uint8Array, fileName: string, { cellStyle
     const options = { dense: true, dateNF: 'yyyy-mm-dd', cellNF: true, cellStyles, sheetStubs: true, nodim: true }
     const { SheetNames, Sheets, Workbook } = read(bytes, { type: 'array', ...options })
     const pieces = SheetNames.map((givenName, index): TextPiece => {
-      // Old macros may leave the name of a sheet without cells.
-      const sheet = Sheets[givenName] ?? {}
+      const sheet = Sheets[givenName] ?? leftoverSheet(Workbook?.Sheets?.[index])
       const openDocumentSheet = openDocumentSheets?.get(givenName)
       const { name: sheetName, isHidden } = openDocumentSheet ?? { name: givenName, isHidden: Workbook?.Sheets?.[index]?.Hidden }
       if (openDocumentSheet)
@@ -147,7 +153,7 @@ export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): Re
       files['styles.xml'] ??= new TextEncoder().encode('<office:document-styles/>')
     }
     // Several blanks in a cell count as one.
-    files[path] = new TextEncoder().encode(raiseSpans(content).replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
+    files[path] = new TextEncoder().encode(raiseSpans(withoutDrawings(content)).replace(/<text:s text:c="\d+"\/>/g, '<text:s/>'))
   }
   const isXlsx = 'xl/workbook.xml' in files
   const textBoxes = findTextBoxes(files)

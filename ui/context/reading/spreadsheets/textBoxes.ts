@@ -15,6 +15,12 @@ export function textBoxesIn(markup: string): string[] {
     .map(text => `[Text box: ${text}]`)
 }
 
+/** Without another one of its kind inside: what is left must still be whole markup. */
+const DRAWING = /<(draw:(?:frame|custom-shape|rect|ellipse))(?=[\s>])[^<>]*(?<!\/)>(?:(?!<\1[\s>])[\s\S])*?<\/\1>/g
+
+/** In OpenDocument pictures and text boxes may lie in a cell. The package would lose the cell's own words, or add those of the box. */
+export const withoutDrawings = (content: string): string => content.replace(DRAWING, '')
+
 /** Puts a sign before the words of each box to tick. The drawing for old programs alone tells which ones are ticked. */
 function showTicks(markup: string, oldMarkup: string): string {
   const boxes = oldMarkup.split('<v:shape ').filter(shape => /ObjectType="(?:Checkbox|Radio)"/.test(shape))
