@@ -45,11 +45,38 @@ interface LineageMessages
 
 const filesOf = ({ attachments }: MessageNode): AttachmentReference[] => attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
 
+/** The reply to a prompt. One that is written now has no place among the messages yet, and where one was deleted another prompt may follow. */
+function replyTo(index: number, scoped: readonly MessageNode[], streamingNode: MessageNode | undefined): MessageNode | undefined {
+  const next = scoped[index + 1] ?? streamingNode
+  return next?.role === USER_ROLE ? undefined : next
+}
+
+/** The stored searches whose results stand with a prompt. */
+interface PromptSearches { rtdId?: string, knowledgeStackChunksId?: string }
+
+/** Which search results stand with which prompt. The prompts of a crew's members rest on one search: it stands at the first of them. */
+function shareOutSearches(scoped: readonly MessageNode[], streamingNode: MessageNode | undefined): Map<MessageNode, PromptSearches> {
+  const told = new Set<string>()
+  const once = (id: string | null | undefined) => id && !told.has(id) && told.add(id) ? id : undefined
+  const searches = new Map<MessageNode, PromptSearches>()
+  for (const [index, node] of scoped.entries()) {
+    if (node.role === ASSISTANT_ROLE)
+      continue
+    const reply = replyTo(index, scoped, streamingNode)
+    searches.set(node, {
+      // The reply's own search: another reply may have searched anew since.
+      rtdId: once(reply?.rtdId ?? node.rtdId),
+      knowledgeStackChunksId: once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId),
+    })
+  }
+  return searches
+}
+
 async function userMessage(
   node: MessageNode,
   { attachments, drawings }: { attachments: AttachmentReference[], drawings: AttachmentReference[] },
   reply: MessageNode | undefined,
-  once: (id: string | null | undefined) => string | undefined,
+  { rtdId, knowledgeStackChunksId }: PromptSearches,
   { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed, numbers, together }: LineageMessages & {
     onlyScrubbed?: boolean
     numbers: ReturnType<typeof numbersById>
@@ -63,9 +90,8 @@ async function userMessage(
     // In dynamic mode the model reads all but pictures by tools.
     readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
     readFiles(drawings, true),
-    // The reply's own search: another reply may have searched anew since.
-    makeRTDSourcesPayload(once(reply?.rtdId ?? node.rtdId), { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, numbers }),
-    makeKnowledgeStackChunksPayload(once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId), onlyScrubbed),
+    makeRTDSourcesPayload(rtdId, { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, numbers }),
+    makeKnowledgeStackChunksPayload(knowledgeStackChunksId, onlyScrubbed),
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
   ])
   const prompt = substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)
@@ -181,9 +207,6 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   const collected = messages.filter(({ role }) => role === 'system').map(({ content }) => content as string)
   const system = [substituteEnvVars(systemText, combinedEnvVars), ...collected].map(text => text.trim()).filter(Boolean).join('\n\n')
 
-  // The prompts of a crew's members rest on one search: it stands at the first of them.
-  const told = new Set<string>()
-  const once = (id: string | null | undefined) => id && !told.has(id) && told.add(id) ? id : undefined
   // Earlier search results may hold personal data that no model is to get now.
   const chosenStacks = request.knowledgeStacksContext?.knowledgeStacksInfo
   const onlyScrubbed = chosenStacks ? (await answerOf('findStackSettings')?.(chosenStacks))?.enablePiiScrubbing : false
@@ -200,6 +223,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
     }
   }
   const together = scoped.flatMap((node, index) => node.role === ASSISTANT_ROLE ? [] : Object.values(filesFor(node, index)).flat())
+  const searches = shareOutSearches(scoped, streamingNode)
   const asked = request.splitLanguageModelInfoMetadata?.modelInfo ?? streamingNode?.modelInfo
   let callCount = 0
   const nextCallId = () => `call${String(callCount++).padStart(5, '0')}`
@@ -207,14 +231,8 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
     // No wait comes before this line, so the calls are counted in the order of the conversation.
     if (node.role === ASSISTANT_ROLE)
       return withWriter(assistantMessages(node, !asked || isSameModel(node.modelInfo, asked) ? undefined : nextCallId), node, streamingNode)
-    // Another prompt may follow where a reply was deleted.
-    const next = scoped[index + 1] ?? streamingNode
-    const message = await userMessage(node, filesFor(node, index), next?.role === USER_ROLE ? undefined : next, once, {
-      ...request,
-      onlyScrubbed,
-      numbers,
-      together,
-    })
+    const reply = replyTo(index, scoped, streamingNode)
+    const message = await userMessage(node, filesFor(node, index), reply, searches.get(node)!, { ...request, onlyScrubbed, numbers, together })
     return message ? [message] : []
   }))
   return {

@@ -1,5 +1,6 @@
+import type { Tool } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
+import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
 import type { ExtraContext, ProjectContext } from '../request/requestContext.ts'
 import type { SendRequest } from './useSplitReplies.ts'
 import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
@@ -47,51 +48,26 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const options = useChatSplitOptions(splitId)
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)
   const attachmentsPath = fullWorkspaceAttachmentsPath(slug)
-
-  // A persona's automatic comment is no prompt of the user's: the pinned prompt stays out of it.
-  const stickyText = !isComment(extras) && useSplitSync(splitId).isStickyPromptPinned.value
-    ? useStickyPromptStore().stickyPromptPayload?.payload.prompt
-    : undefined
+  const stickyText = findStickyText(splitId, extras)
 
   const choices = useSplitChoices(splitId)
   await choices.untilLoaded()
   const { chosen } = choices
 
   const toolsetIds = [...extras.toolsContext?.toolsetsInfo?.toolsetIds ?? [], ...chosen.toolsetsInfo?.toolsetIds ?? []]
-
-  const ownLiveContexts = chosen.liveContextsInfo
-  const givenLiveContexts = extras.liveContextsContext?.liveContextsInfo
-  const liveContextsInfo: LiveContextsInfo = {
-    liveContextIds: [...givenLiveContexts?.liveContextIds ?? [], ...ownLiveContexts?.liveContextIds ?? []],
-    mode: givenLiveContexts?.mode ?? ownLiveContexts?.mode,
-  }
-
-  const ownStacks = chosen.knowledgeStacksInfo
-  const givenStacks = extras.knowledgeStacksContext?.knowledgeStacksInfo
-  const knowledgeStacksInfo = {
-    ...ownStacks,
-    ...givenStacks,
-    // Custom settings count if the persona or the chat has them.
-    querySettingsMode: [givenStacks, ownStacks].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
-    enablePiiScrubbing: await isScrubbingWanted([givenStacks, ownStacks]),
-    knowledgeStackIds: [...new Set([...givenStacks?.knowledgeStackIds ?? [], ...ownStacks?.knowledgeStackIds ?? []])],
-  } as KnowledgeStacksInfo
-
+  const liveContextsContext = joinLiveContexts(extras.liveContextsContext?.liveContextsInfo, chosen.liveContextsInfo)
+  const knowledgeStacksInfo = await joinKnowledgeStacks(extras.knowledgeStacksContext?.knowledgeStacksInfo, chosen.knowledgeStacksInfo)
+  const hasStacks = knowledgeStacksInfo.knowledgeStackIds.length > 0
   const dynamicSelection = mergeDynamicSelections({
     additiveSelections: [selectionOfSplit(split, options.currentProjectDynamicSelection), extras.attachmentsContext?.dynamicSelection],
   })
-  const isDynamic = hasDynamicSelection(dynamicSelection)
 
   const rtdInfo = copyRecord(extras.rtdContext?.rtdInfo ?? chosen.rtdInfo)
-  const searches = rtdInfo?.isEnabled || knowledgeStacksInfo.knowledgeStackIds.length > 0
+  const searches = rtdInfo?.isEnabled || hasStacks
   const searchModel = (searches && (await useModelSquadStore().findValidModelSquadAssignmentByTask('realTimeDataPromptSynthesis'))?.modelInfo) || modelInfo
-  const project = options.currentProject
-  const projectContext: ProjectContext = {
-    ...extras.projectContext,
-    includeProjectContext: project?.extras?.includeProjectContext === true,
-    ...options.currentProjectAttachments.length > 0 && { projectAttachments: copyRecord(options.currentProjectAttachments), attachmentsPath },
-  }
+  const projectContext = collectProject(options, attachmentsPath, extras.projectContext)
   const userPersona = await answerOf('findUserPersona')?.(splitId, extras.userPersonaContext)
+  const jinaApiKey = searches ? await answerOf('findSearchApiKey')?.() : undefined
 
   return Result.ok({
     prompt: stickyText && prompt !== undefined ? withStickyPrompt(stickyText, prompt) : prompt ?? '',
@@ -100,28 +76,11 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
     extras: {
       ...extras,
       projectContext,
-      rtdContext: {
-        rtdInfo,
-        jinaApiKey: searches ? await answerOf('findSearchApiKey')?.() : undefined,
-        modelInfo: searchModel,
-      },
-      toolsContext: {
-        toolsetsInfo: { toolsetIds },
-        tools: {
-          ...extras.toolsContext?.tools,
-          ...userPersona && Object.keys(userPersona.detailsById).length > 0
-          && { [USER_PERSONA_MEMORY_TOOL]: createUserPersonaMemoryTool(userPersona.detailsById) },
-        },
-      },
-      liveContextsContext: liveContextsInfo.liveContextIds.length > 0 || liveContextsInfo.mode ? { liveContextsInfo } : {},
-      knowledgeStacksContext: { ...knowledgeStacksInfo.knowledgeStackIds.length > 0 && { knowledgeStacksInfo }, modelInfo: searchModel },
-      // Files chosen in the composer may be meant for a later prompt: the caller passes those to be sent.
-      attachmentsContext: {
-        attachments: copyRecord(extras.attachmentsContext?.attachments ?? []),
-        attachmentsPath,
-        mode: isDynamic ? 'dynamic' : 'push',
-        ...isDynamic && { dynamicSelection },
-      },
+      rtdContext: { rtdInfo, jinaApiKey, modelInfo: searchModel },
+      toolsContext: { toolsetsInfo: { toolsetIds }, tools: { ...extras.toolsContext?.tools, ...memoryToolOf(userPersona?.detailsById) } },
+      liveContextsContext,
+      knowledgeStacksContext: { ...hasStacks && { knowledgeStacksInfo }, modelInfo: searchModel },
+      attachmentsContext: collectAttachments(extras.attachmentsContext?.attachments, attachmentsPath, dynamicSelection),
       userPersonaContext: userPersona?.context ?? extras.userPersonaContext,
       userPersonaDetailsById: userPersona?.detailsById,
       combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
@@ -132,4 +91,58 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
       },
     },
   })
+}
+
+/** A persona's automatic comment is no prompt of the user's: the pinned prompt stays out of it. */
+function findStickyText(splitId: string, extras: ExtraContext): string | undefined {
+  return !isComment(extras) && useSplitSync(splitId).isStickyPromptPinned.value
+    ? useStickyPromptStore().stickyPromptPayload?.payload.prompt
+    : undefined
+}
+
+/** The live contexts of a persona or a turnstile's step, with those of the chat. */
+function joinLiveContexts(given: LiveContextsInfo | null | undefined, own: LiveContextsInfo | null): ExtraContext['liveContextsContext'] {
+  const liveContextIds = [...given?.liveContextIds ?? [], ...own?.liveContextIds ?? []]
+  const mode = given?.mode ?? own?.mode
+  return liveContextIds.length > 0 || mode ? { liveContextsInfo: { liveContextIds, mode } } : {}
+}
+
+/** The stacks of a persona or a turnstile's step, with those of the chat. They are searched together, by one set of settings. */
+async function joinKnowledgeStacks(given: KnowledgeStacksInfo | null | undefined, own: KnowledgeStacksInfo | null): Promise<KnowledgeStacksInfo> {
+  return {
+    ...own,
+    ...given,
+    // Custom settings count if the persona or the chat has them.
+    querySettingsMode: [given, own].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
+    enablePiiScrubbing: await isScrubbingWanted([given, own]),
+    knowledgeStackIds: [...new Set([...given?.knowledgeStackIds ?? [], ...own?.knowledgeStackIds ?? []])],
+  }
+}
+
+/** The project's files, and whether the model is told of the project. */
+function collectProject(
+  { currentProject, currentProjectAttachments }: ReturnType<typeof useChatSplitOptions>,
+  attachmentsPath: string,
+  given: ProjectContext | undefined,
+): ProjectContext {
+  return {
+    ...given,
+    includeProjectContext: currentProject?.extras?.includeProjectContext === true,
+    ...currentProjectAttachments.length > 0 && { projectAttachments: copyRecord(currentProjectAttachments), attachmentsPath },
+  }
+}
+
+/** Lets the model look up what is remembered of the user. */
+function memoryToolOf(detailsById: Record<string, string> = {}): Record<string, Tool> {
+  return Object.keys(detailsById).length > 0 ? { [USER_PERSONA_MEMORY_TOOL]: createUserPersonaMemoryTool(detailsById) } : {}
+}
+
+/** The files that the caller passes to be sent: those chosen in the composer may be meant for a later prompt. */
+function collectAttachments(
+  given: AttachmentReference[] | undefined,
+  attachmentsPath: string,
+  dynamicSelection: DynamicAttachmentSelection,
+): ExtraContext['attachmentsContext'] {
+  const isDynamic = hasDynamicSelection(dynamicSelection)
+  return { attachments: copyRecord(given ?? []), attachmentsPath, mode: isDynamic ? 'dynamic' : 'push', ...isDynamic && { dynamicSelection } }
 }

@@ -80,14 +80,17 @@ export const useKeyboardShortcutsStore = defineStore('keyboardShortcutsStore', (
 
   function answer(event: KeyboardEvent): void {
     const binding = readingsOfKeyEvent(event).find(isHeardHere)
+    if (!binding)
+      return
     // Ignores the repeats of a held key, which would make nine chats of one.
-    const isDone = event.repeat && binding && !registry.findShortcutByBinding(binding)?.repeats
-    if (isDone || (binding && trigger(binding))) {
-      // Ctrl+0 is left to the browser, too: it takes back what Ctrl and the wheel have enlarged.
-      if (!/^(?:Digit|Numpad)0$/.test(event.code))
-        event.preventDefault()
-      event.stopPropagation()
-    }
+    const isIgnored = event.repeat && !registry.findShortcutByBinding(binding)?.repeats
+    const isAnswered = isIgnored || trigger(binding)
+    if (!isAnswered)
+      return
+    // Ctrl+0 is left to the browser, too: it takes back what Ctrl and the wheel have enlarged.
+    if (!/^(?:Digit|Numpad)0$/.test(event.code))
+      event.preventDefault()
+    event.stopPropagation()
   }
 
   async function load(): Promise<void> {

@@ -1,9 +1,9 @@
 import type { KnowledgeStackChunkInput } from '#shared/channels/knowledgeStore.ts'
 import type { EmbeddingModelReference } from '../embedding/generateEmbeddings.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
-import type { TextChunk } from './chunkText.ts'
 import type { ComposeRun, ItemComposeOptions } from './composeItem.ts'
 import type { ComposeTimings } from './composeTimings.ts'
+import type { PlacedChunk } from './textCutter.ts'
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { generateEmbeddings } from '../embedding/generateEmbeddings.ts'
 import { DEFAULT_EMBEDDING_MODEL_PROVIDER_ID } from '../records/composeSettings.ts'
@@ -11,8 +11,6 @@ import { askStore, isMissingStore } from '../retrieval/askStore.ts'
 import { isResumable } from '../sources/readItem.ts'
 import { timed } from './composeTimings.ts'
 import { buildItemDocumentMetadata } from './itemDocument.ts'
-
-type PendingChunk = TextChunk & { metadata?: Record<string, unknown> }
 
 /** Up to so many new chunks are held back until their text ends. Those of longer texts and of PDFs are stored as they come. */
 const MOST_HELD = 1000
@@ -65,7 +63,7 @@ export async function createChunkWriter(
   const known = await findKnownVectors(run, earlierId)
   const mostHeld = isResumable(item) ? 0 : MOST_HELD
   let documentId: string | undefined
-  let pending: PendingChunk[] = []
+  let pending: PlacedChunk[] = []
   const held: KnowledgeStackChunkInput[][] = []
   let takenCount = 0
   let embeddedCount = 0
@@ -95,7 +93,7 @@ export async function createChunkWriter(
     return timed(timings, 'embeddingChunksMs', () => generateEmbeddings(texts, model, { signal, hasMarkedTexts: run.hasMarkedTexts, onBusy: run.onBusy }))
   })
 
-  async function addVectors(chunks: PendingChunk[]): Promise<void> {
+  async function addVectors(chunks: PlacedChunk[]): Promise<void> {
     signal.throwIfAborted()
     const newTexts = chunks.map(({ chunkText }) => chunkText).filter(text => !known.has(text))
     const vectors = newTexts.length === 0 ? [] : await embed(newTexts)
@@ -123,9 +121,9 @@ export async function createChunkWriter(
   }
 
   return {
-    async take(chunks: TextChunk[], metadata?: Record<string, unknown>): Promise<void> {
+    async take(chunks: PlacedChunk[]): Promise<void> {
       for (const chunk of chunks) {
-        pending.push({ ...chunk, chunkOrder: firstOrder + takenCount++, metadata })
+        pending.push({ ...chunk, chunkOrder: firstOrder + takenCount++ })
         if (pending.length >= run.advanced.chunkInsertBatchSize)
           await flush()
       }

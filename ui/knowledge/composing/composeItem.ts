@@ -1,23 +1,21 @@
-import type { TextGaps } from '#shared/channels/knowledgeStore.ts'
-import type { TextPiece } from '#ui/context/reading/documentReader.ts'
 import type { KnowledgeStackComposeSettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { AdvancedComposeSettings } from '../records/composeSettings.ts'
 import type { ComposeItem } from '../sources/readItem.ts'
-import type { ChunkingMethod, TextChunk } from './chunkText.ts'
+import type { ChunkingMethod } from './chunkText.ts'
 import type { ComposeTimings } from './composeTimings.ts'
+import type { PlacedChunk } from './textCutter.ts'
 import { UnreadableFile } from '#ui/context/reading/unreadableFile.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { countWords } from '#ui/core/texts/cutWords.ts'
 import { isTooLongForModel } from '../embedding/isTooLongForModel.ts'
 import { defaultComposeSettings } from '../records/composeSettings.ts'
 import { askStore, isMissingStore } from '../retrieval/askStore.ts'
 import { isResumable, streamItemContent } from '../sources/readItem.ts'
 import { isFileStitchable } from '../sources/stackFiles.ts'
-import { createStreamingChunker, splitOversizedChunk } from './chunkText.ts'
 import { createChunkWriter } from './chunkWriter.ts'
 import { noTimings, timedPieces } from './composeTimings.ts'
-import { createShortChunkJoiner } from './joinShortChunks.ts'
+import { createTextCounter } from './textCounter.ts'
+import { createTextCutter } from './textCutter.ts'
 
 /** What all items of a run share. */
 export interface ComposeRun {
@@ -64,7 +62,7 @@ export async function deleteItemChunks(knowledgeStackId: string, itemIds: string
     throw deleted.error
 }
 
-/** Reads one source and cuts it into chunks. */
+/** Reads one source, cuts it into chunks and stores them. */
 async function composeOnce(
   run: ComposeRun,
   item: ComposeItem,
@@ -74,102 +72,47 @@ async function composeOnce(
 ): Promise<ComposeTimings> {
   const { knowledgeStackId, signal, settings, advanced } = run
   const { onProgress, onPageStored, lastCompletedPage = 0 } = options
-  // A larger overlap would make a chunk, and a paid vector, for almost every letter.
-  const overlap = Math.min(settings.chunkOverlapping ?? defaultComposeSettings.chunkOverlapping, Math.floor(chunkSize / 2))
-  const joiner = createShortChunkJoiner(settings.chunkSizesToIgnore ?? defaultComposeSettings.chunkSizesToIgnore, chunkSize)
   const begin = performance.now()
   const timings = noTimings()
   /** The stored chunks of a PDF that is resumed. */
   const stored = lastCompletedPage ? await askStore('getChunksWithOverlapInfo', { knowledgeStackId, itemId: item.id }) : []
   // Counted from the last chunk, since some may have been deleted one by one.
   const writer = await createChunkWriter(run, item, { ...options, timings, firstOrder: (stored.at(-1)?.chunkOrder ?? -1) + 1 })
-  const gaps: TextGaps = { pages: lastCompletedPage - new Set(stored.map(({ metadata }) => metadata.pageNumber)).size, files: 0 }
-  const storedTexts = stored.map(({ chunkText, overlapBefore }) => chunkText.slice(overlapBefore ?? 0))
-  let wordCount = storedTexts.reduce((sum, text) => sum + countWords(text), 0)
-  let characterCount = storedTexts.reduce((sum, { length }) => sum + length, 0)
-  const size = item.type === 'file' ? item.data.size ?? 0 : 0
-  let progress = 0
-  let isInsideWord = false
+  const counter = createTextCounter(item, onProgress)
+  counter.addStored(stored, lastCompletedPage)
+  const cutter = createTextCutter(method, chunkSize, settings)
 
-  function countText({ content, pageNumber, totalPages, isUnreadable }: TextPiece): void {
-    gaps.pages += Number(pageNumber !== undefined && !content.trim())
-    gaps.files += Number(isUnreadable === true)
-    characterCount += content.length
-    // A word that was cut between two pieces counts once.
-    wordCount += countWords(content) - (isInsideWord && /^\S/.test(content) ? 1 : 0)
-    isInsideWord = /\S$/.test(content)
-    const percent = pageNumber && totalPages ? pageNumber / totalPages * 100 : size ? characterCount / size * 100 : 0
-    const next = Math.min(99, Math.max(progress, Math.round(percent)))
-    if (next !== progress || pageNumber)
-      onProgress?.({ progress: progress = next, current: pageNumber, total: totalPages })
-  }
-
-  let chunker = method === 'file' ? undefined : createStreamingChunker(method, chunkSize, overlap)
-  let place: { filePath?: string, metadata?: Record<string, unknown> } = {}
-  function takeText(cut: () => TextChunk | TextChunk[] | undefined): Promise<void> {
+  async function writeChunks(cut: () => PlacedChunk[]): Promise<void> {
     const before = performance.now()
-    const chunks = joiner.push([cut() ?? []].flat().flatMap(chunk => splitOversizedChunk(chunk, chunkSize, overlap)))
+    const chunks = cut()
     timings.splittingChunksMs += performance.now() - before
-    return writer.take(chunks, place.metadata)
+    await writer.take(chunks)
   }
 
-  /** No chunk reaches over two pages, sheets or packed files: it would name the wrong one. */
-  async function endSection(): Promise<void> {
-    await takeText(() => chunker!.end())
-    await writer.take(joiner.end(), place.metadata)
-    chunker = createStreamingChunker(method, chunkSize, overlap)
-  }
-
-  const whole: string[] = []
   const pieces = streamItemContent(item, { signal, streamingThresholdBytes: advanced.sentenceStreamingThresholdBytes, lastCompletedPage })
   for await (const piece of timedPieces(timings, 'fileReadingMs', pieces)) {
     signal.throwIfAborted()
-    const { content, pageNumber, printedPage, sheetName, rowCount, columnCount, filePath } = piece
-    countText(piece)
-    if (!chunker) {
-      whole.push(content)
-      continue
-    }
-    if (filePath !== place.filePath)
-      await endSection()
-    const known = Object.entries({ pageNumber, printedPage, sheetName, rowCount, columnCount, filePath }).filter(([, value]) => value !== undefined)
-    place = { filePath, metadata: known.length ? Object.fromEntries(known) : undefined }
-    await takeText(() => chunker!.push(pageNumber || sheetName ? `${content}\n` : content))
-    if (pageNumber || sheetName)
-      await endSection()
-    if (pageNumber && isResumable(item)) {
-      if (await writer.flush())
-        onPageStored?.(pageNumber)
-    }
+    counter.add(piece)
+    await writeChunks(() => cutter.take(piece))
+    // A single chunk for the whole file is only stored at its end.
+    if (piece.pageNumber && isResumable(item) && method !== 'file' && await writer.flush())
+      onPageStored?.(piece.pageNumber)
   }
   signal.throwIfAborted()
-  const text = whole.join('\n')
-  if (chunker) {
-    await endSection()
-  }
-  else if (text.trim()) {
-    await writer.take([{
-      chunkText: text,
-      chunkOrder: 0,
-      startIndex: 0,
-      endIndex: text.length,
-      originalStartIndex: 0,
-      originalEndIndex: text.length,
-      overlapBefore: 0,
-      overlapAfter: 0,
-    }])
-  }
+  await writeChunks(cutter.end)
   const totalChunks = stored.length + await writer.end()
   timings.processingMs = performance.now() - begin
+
+  const { words, characters, gaps } = counter.counts()
   if (totalChunks > 0) {
-    const counts = { words: wordCount, characters: characterCount, totalChunks, availableChunks: totalChunks, skippedChunks: 0 }
+    const counts = { words, characters, totalChunks, availableChunks: totalChunks, skippedChunks: 0 }
     await askStore('updateDocumentAnalytics', { knowledgeStackId, itemId: item.id, analytics: { counts, timings, ...gaps.pages + gaps.files > 0 && { gaps } } })
   }
   else {
     await deleteItemChunks(knowledgeStackId, [item.id])
     onPageStored?.(0)
     // Fails for a scan: the user would believe that it can be searched.
-    if (wordCount === 0 && isDocument(item))
+    if (words === 0 && isDocument(item))
       throw new UnreadableFile('noText')
   }
   return timings

@@ -6,7 +6,8 @@ import { logDebug } from '#ui/core/log/log.ts'
 import { resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
 import { keepChunks } from './keptChunks.ts'
 import { resolveEffectiveKnowledgeStacksInfo } from './querySettings.ts'
-import { queryKnowledgeStacks, warnOnce } from './queryStacks.ts'
+import { queryKnowledgeStacks } from './queryStacks.ts'
+import { warnOnce } from './searchWarnings.ts'
 
 /** Searches the chosen stacks before the model is asked, or gives the model tools for it. Whatever fails, the reply comes. */
 export async function collectKnowledgeStacks(context: MiddlewareContext): Promise<MiddlewareContext> {

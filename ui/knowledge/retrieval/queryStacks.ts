@@ -5,19 +5,14 @@ import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { StructuredQueryResult } from '#ui/webdata/query/generateStructuredQuery.ts'
 import type { FoundChunk } from './foundChunk.ts'
 import type { EffectiveStacksInfo } from './querySettings.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
-import { formatList } from '#ui/core/i18n/languageFormats.ts'
+import type { StackSearch } from './searchKnowledgeStack.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
-import { useAppToast } from '#ui/core/notices/toast.ts'
+import { Result } from '#ui/core/result.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { synthesizeSearchQuery } from '#ui/webdata/query/synthesizeSearchQuery.ts'
-import { isLeftHalfway } from '../composing/queuedItems.ts'
-import { isSearchable } from '../records/indexState.ts'
 import { fetchKnowledgeStacksByIds } from '../records/knowledgeStacks.ts'
-import { hasClassicStore } from '../records/nextGenMarker.ts'
-import { knowledgeStackQueryDefaults } from './querySettings.ts'
 import { searchStack } from './searchKnowledgeStack.ts'
+import { tellMissingPart, tellNothingClose, tellNothingSent, tellNotSearched, tellOnlyWords } from './searchWarnings.ts'
 import { findWholeDocuments } from './wholeDocuments.ts'
 
 export interface StacksQuery {
@@ -46,47 +41,11 @@ export interface StacksQueryResult {
   piiScrubbingError?: true
 }
 
-/** The warning stays until the user closes it: a reply without the stacks looks like any other. */
-function warn(stage: string, message: string, knowledgeStackId?: string): void {
-  useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message })
-  void useNotificationLogger().exposeWarn({ message, metadata: { type: 'ks', stage, knowledgeStackId } })
-}
-
-/** Whether the stack is composed from the beginning, so that only a part of it can be found. A stack that only takes in changes keeps its chunks meanwhile. */
-const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processing' && !stack.vectorInfo?.totalChunks && !hasClassicStore(stack)
-
-const told = new Set<string>()
-
-/** For warnings that may hold for weeks: the user need not read them with every reply. */
-export function warnOnce(key: string, message: string, knowledgeStackId?: string): void {
-  if (!told.has(key))
-    warn('search', message, knowledgeStackId)
-  told.add(key)
-}
-
-function tellMissingPart(stack: KnowledgeStackRow): void {
-  if (isComposedAnew(stack))
-    return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
-  if (isLeftHalfway(stack))
-    warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
-}
-
-/** A stack that has yet to be composed may stay so for weeks, so the user is told once. */
-function tellNotSearched(stack: KnowledgeStackRow, reason: string): void {
-  const message = t('knowledgeStack.sources.notSearched', { stack: stack.title, reason })
-  if (isSearchable(stack) || stack.status === 'processing')
-    warn('search', message, stack.id)
-  else
-    warnOnce(`${stack.id} ${reason}`, message, stack.id)
-}
-
 const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
 
 /** What the chosen stacks hold on a question. Throws only when it was stopped; a stack that fails is left out, and the user can read why. */
-export async function queryKnowledgeStacks(
-  { query, settings, onWaitingMessageUpdate, modelInfo, signal, ...context }: StacksQuery,
-): Promise<StacksQueryResult> {
-  const { numberOfChunks, similarityThreshold, searchType, synthesizePrompt, enablePiiScrubbing, fullContentContextLimit, rerankModel } = settings
+export async function queryKnowledgeStacks(request: StacksQuery): Promise<StacksQueryResult> {
+  const { query, settings, onWaitingMessageUpdate, signal } = request
   signal.throwIfAborted()
   const rows = await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)
   const stacks = settings.knowledgeStackIds.flatMap(id => rows.find(row => row.id === id) ?? [])
@@ -94,55 +53,74 @@ export async function queryKnowledgeStacks(
   if (stacks.length === 0)
     return { chunks: [], totalChunksRetrieved: 0, searchQuery: query, fullContentDocumentReferences: [] }
 
-  function failScrubbing(error: Error, searchQuery: string): StacksQueryResult {
-    logError('Nothing from knowledge stacks goes along, since PII scrubbing failed', error)
-    warn('piiScrubbing', t('knowledgeStack.sources.nothingSent', { reason: error.message }))
-    return { chunks: [], totalChunksRetrieved: 0, searchQuery, fullContentDocumentReferences: [], piiScrubbingError: true }
-  }
-
-  let piiModelInfo: ModelInfo | undefined
-  if (enablePiiScrubbing) {
-    onWaitingMessageUpdate?.('waitingMessage.scrubbingPIIData')
-    const found = await useModelSquadStore().findPIIScrubbingModel()
-    if (found.isErr)
-      return failScrubbing(found.error, query)
-    piiModelInfo = found.value
-  }
-
-  let searchQuery = query
-  let structuredQueryMetadata: StructuredQueryResult | undefined
-  if (modelInfo && (synthesizePrompt || fullContentContextLimit > 0)) {
-    const written = await synthesizeSearchQuery({
-      ...context,
-      originalQuery: query,
-      synthesizeType: synthesizePrompt ? 'explicit' : 'implicit',
-      modelInfo,
-      onWaitingMessageUpdate,
-      signal,
-    })
-    structuredQueryMetadata = written.structuredQueryResult
-    // Unless the user wants the query rewritten, the model only judges how much to bring.
-    if (synthesizePrompt)
-      searchQuery = written.searchQuery
-  }
+  const scrubber = await findScrubbingModel(request)
+  if (scrubber.isErr)
+    return withholdAll(scrubber.error, query)
+  const piiModelInfo = scrubber.value
+  const { searchQuery, structuredQueryResult } = await writeQuery(request)
 
   onWaitingMessageUpdate?.('waitingMessage.queryingKnowledgeStack')
+  const searched = await searchStacks(stacks, settings, { query: searchQuery, piiModelInfo, signal })
+  if (searched.isErr)
+    return withholdAll(searched.error, searchQuery)
+  const { found, answering } = searched.value
+
+  const { fullContentContextLimit } = settings
+  const documents = await findWholeDocuments({ structuredQueryResult, fullContentContextLimit, chunks: found, stacks, piiModelInfo, signal })
+  const chunks = documents.length > 0 ? documents : found
+  if (chunks.length === 0 && answering.length > 0)
+    tellNothingClose(request.chatSplitId, settings, answering)
+  return {
+    chunks,
+    totalChunksRetrieved: found.length,
+    searchQuery,
+    structuredQueryMetadata: structuredQueryResult,
+    fullContentDocumentReferences: documents.filter(({ isFullContent }) => isFullContent).map(({ metadata }) =>
+      String(metadata.documentMetadata.filePath ?? metadata.itemId),
+    ),
+  }
+}
+
+/** The model that removes personal data from what is found, if the settings want that. */
+async function findScrubbingModel({ settings, onWaitingMessageUpdate }: StacksQuery): Promise<Result<ModelInfo | undefined>> {
+  if (!settings.enablePiiScrubbing)
+    return Result.ok(undefined)
+  onWaitingMessageUpdate?.('waitingMessage.scrubbingPIIData')
+  return useModelSquadStore().findPIIScrubbingModel()
+}
+
+/** Gives nothing at all, since it might hold personal data. */
+function withholdAll(error: Error, searchQuery: string): StacksQueryResult {
+  logError('Nothing from knowledge stacks goes along, since PII scrubbing failed', error)
+  tellNothingSent(error.message)
+  return { chunks: [], totalChunksRetrieved: 0, searchQuery, fullContentDocumentReferences: [], piiScrubbingError: true }
+}
+
+/** What the stacks are searched for, and a model's judgement of how much to bring. */
+async function writeQuery(
+  { query, settings, modelInfo, ...context }: StacksQuery,
+): Promise<{ searchQuery: string, structuredQueryResult?: StructuredQueryResult }> {
+  const { synthesizePrompt, fullContentContextLimit } = settings
+  const isModelNeeded = synthesizePrompt || fullContentContextLimit > 0
+  if (!modelInfo || !isModelNeeded)
+    return { searchQuery: query }
+  const written = await synthesizeSearchQuery({ ...context, originalQuery: query, synthesizeType: synthesizePrompt ? 'explicit' : 'implicit', modelInfo })
+  // Unless the user wants the query rewritten, the model only judges how much to bring.
+  return synthesizePrompt ? written : { ...written, searchQuery: query }
+}
+
+/** Searches one stack after the other. Fails only where personal data could not be removed. */
+async function searchStacks(
+  stacks: KnowledgeStackRow[],
+  { numberOfChunks: matchCount, similarityThreshold, searchType, enablePiiScrubbing, rerankModel }: EffectiveStacksInfo,
+  asked: Pick<StackSearch, 'query' | 'piiModelInfo'> & { signal: AbortSignal },
+): Promise<Result<{ found: FoundChunk[], answering: string[] }>> {
+  const search = { ...asked, matchCount, searchType, enablePiiScrubbing, rerankModel, vectors: new Map<string, Promise<number[]>>() }
   const found: FoundChunk[] = []
   /** The stacks that had anything to offer. */
   const answering: string[] = []
-  const vectors = new Map<string, Promise<number[]>>()
   for (const stack of stacks) {
-    const search = { query: searchQuery, matchCount: numberOfChunks, searchType, enablePiiScrubbing, piiModelInfo, rerankModel, signal, vectors }
-    let result = await searchStack(stack, search)
-    signal.throwIfAborted()
-    if (result.isErr && searchType === 'hybrid' && !isPiiFailure(result.error)) {
-      // A search by words works without the embedding service.
-      const { message: reason } = result.error
-      result = await searchStack(stack, { ...search, searchType: 'keyword' })
-      signal.throwIfAborted()
-      if (result.isOk)
-        warn('search', t('knowledgeStack.sources.onlyWords', { stack: stack.title, reason }), stack.id)
-    }
+    const result = await searchByWordsAtLeast(stack, search)
     if (result.isOk) {
       tellMissingPart(stack)
       found.push(...result.value.filter(({ similarity }) => similarity >= similarityThreshold).map(chunk => ({ ...chunk, knowledgeStackName: stack.title })))
@@ -151,34 +129,22 @@ export async function queryKnowledgeStacks(
       continue
     }
     if (enablePiiScrubbing && isPiiFailure(result.error))
-      return failScrubbing(result.error, searchQuery)
+      return Result.err(result.error)
     logError('A knowledge stack could not be searched', { knowledgeStackId: stack.id, error: result.error })
     tellNotSearched(stack, result.error.message)
   }
+  return Result.ok({ found, answering })
+}
 
-  const documents = await findWholeDocuments({
-    structuredQueryResult: structuredQueryMetadata,
-    fullContentContextLimit,
-    chunks: found,
-    stacks,
-    piiModelInfo,
-    signal,
-  })
-  const chunks = documents.length > 0 ? documents : found
-  // Tells that nothing was close enough, but not at the lowest threshold, which leaves out what nobody would miss, nor for a model that searches by itself: it may ask in other words.
-  if (chunks.length === 0 && answering.length > 0 && similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && settings.mode === 'push') {
-    warnOnce(
-      `${context.chatSplitId} ${settings.knowledgeStackIds} ${similarityThreshold}`,
-      t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }),
-    )
-  }
-  return {
-    chunks,
-    totalChunksRetrieved: found.length,
-    searchQuery,
-    structuredQueryMetadata,
-    fullContentDocumentReferences: documents.filter(({ isFullContent }) => isFullContent).map(({ metadata }) =>
-      String(metadata.documentMetadata.filePath ?? metadata.itemId),
-    ),
-  }
+/** A search by words works without the embedding service. */
+async function searchByWordsAtLeast(stack: KnowledgeStackRow, search: StackSearch & { signal: AbortSignal }): Promise<Result<FoundChunk[]>> {
+  const result = await searchStack(stack, search)
+  search.signal.throwIfAborted()
+  if (result.isOk || search.searchType !== 'hybrid' || isPiiFailure(result.error))
+    return result
+  const byWords = await searchStack(stack, { ...search, searchType: 'keyword' })
+  search.signal.throwIfAborted()
+  if (byWords.isOk)
+    tellOnlyWords(stack, result.error.message)
+  return byWords
 }

@@ -1,0 +1,59 @@
+import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
+import type { EffectiveStacksInfo } from './querySettings.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
+import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
+import { isLeftHalfway } from '../composing/queuedItems.ts'
+import { isSearchable } from '../records/indexState.ts'
+import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { knowledgeStackQueryDefaults } from './querySettings.ts'
+
+/** The warning stays until the user closes it: a reply without the stacks looks like any other. */
+function warn(stage: string, message: string, knowledgeStackId?: string): void {
+  useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message })
+  void useNotificationLogger().exposeWarn({ message, metadata: { type: 'ks', stage, knowledgeStackId } })
+}
+
+const told = new Set<string>()
+
+/** For warnings that may hold for weeks: the user need not read them with every reply. */
+export function warnOnce(key: string, message: string, knowledgeStackId?: string): void {
+  if (!told.has(key))
+    warn('search', message, knowledgeStackId)
+  told.add(key)
+}
+
+/** Whether the stack is composed from the beginning, so that only a part of it can be found. A stack that only takes in changes keeps its chunks meanwhile. */
+const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processing' && !stack.vectorInfo?.totalChunks && !hasClassicStore(stack)
+
+export function tellMissingPart(stack: KnowledgeStackRow): void {
+  if (isComposedAnew(stack))
+    return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
+  if (isLeftHalfway(stack))
+    warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
+}
+
+export function tellOnlyWords(stack: KnowledgeStackRow, reason: string): void {
+  warn('search', t('knowledgeStack.sources.onlyWords', { stack: stack.title, reason }), stack.id)
+}
+
+/** A stack that has yet to be composed may stay so for weeks, so the user is told once. */
+export function tellNotSearched(stack: KnowledgeStackRow, reason: string): void {
+  const message = t('knowledgeStack.sources.notSearched', { stack: stack.title, reason })
+  if (isSearchable(stack) || stack.status === 'processing')
+    warn('search', message, stack.id)
+  else
+    warnOnce(`${stack.id} ${reason}`, message, stack.id)
+}
+
+/** Personal data could not be removed. */
+export function tellNothingSent(reason: string): void {
+  warn('piiScrubbing', t('knowledgeStack.sources.nothingSent', { reason }))
+}
+
+/** Nobody misses what the lowest threshold leaves out, and a model that searches by itself may ask in other words: then the user is not told. */
+export function tellNothingClose(chatSplitId: string, { knowledgeStackIds, similarityThreshold, mode }: EffectiveStacksInfo, answering: string[]): void {
+  if (similarityThreshold > knowledgeStackQueryDefaults.similarityThreshold.low && mode === 'push')
+    warnOnce(`${chatSplitId} ${knowledgeStackIds} ${similarityThreshold}`, t('knowledgeStack.sources.nothingClose', { stack: formatList(answering) }))
+}
