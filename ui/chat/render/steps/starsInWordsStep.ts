@@ -14,6 +14,8 @@ const POWER = new RegExp(String.raw`(?<=[${LETTERS}\p{N})\]])\*\*(?=[-−(]?(?:\
 const BETWEEN_BLANKS = /^(?!\.{3})(?:[,)]|[./](?![\p{L}\p{N}/])|[\s_./:,()–-]+$)|\b_{2,}\b/u
 /** One of four underscores, with which nobody marks words, or right behind "@", where a name begins. */
 const BLANK = /(?<=@|(?=_{4}).{0,3})_/y
+/** Italic text right behind bold or italic text, as the editor writes it: "**_this_**_, too_". */
+const BEHIND_STARS = /(?<=\*)_(?:(?!_)|_\*)/y
 /** "Ver**kauf**en" and "H**2**O" are bold. */
 const WORD = /^[\p{L}\p{M}\p{N}]+$/u
 
@@ -39,7 +41,7 @@ export function starsInWordsStep() {
       const isCalculation = node.type === 'emphasis'
         ? isAt(STAR, start) && isAt(STAR, end - 1) && !isNextName(parent.children, index)
         : isAt(POWER, end - 2) && isAt(POWER, start) && !WORD.test(toString(node))
-      const isBlank = text[start] === '_' && (isAt(BLANK, start) || BETWEEN_BLANKS.test(toString(node)))
+      const isBlank = text[start] === '_' && !isAt(BEHIND_STARS, start) && (isAt(BLANK, start) || BETWEEN_BLANKS.test(toString(node)))
       if (!isCalculation && !isBlank)
         return
       const signs = { type: 'text' as const, value: text[start]!.repeat(node.type === 'emphasis' ? 1 : 2) }

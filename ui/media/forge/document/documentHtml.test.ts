@@ -15,6 +15,7 @@ it.each([
   ['a prompt with its lines, indentation and signs', true, 'if a*b > 2:\n  say(<div>, "$5")\n# C:\\*.txt \\d\n\n- one\n- **two**, `three` https://a.example/b\n\n| a | `b` |\n| --- | --- |\n| 1 | **2** |\n\n```js\na\\*b\n```'],
   ['links within a project', false, 'See [the guide](docs/guide.md).'],
   ['code with its file', false, '```ts {2} src/app.ts\nlet a\n```'],
+  ['italic text behind bold text', false, 'at **_this quay_**_, and at that one_ *(or both*__*)*__'],
   ['raised, lowered and underlined text', false, '10<sup>6</sup> litres of <u>clean</u> H<sub>2</sub>O'],
   ['a formula in a line of its own', false, 'So:\n\n$$\na^2\n$$\n\nEnd'],
 ])('gives back %s', async (_, isPrompt, markdown) => {
@@ -73,8 +74,9 @@ it.each([
     wordItem(1, '3.', 'Quay'),
     wordItem(2, '·', 'old<o:p></o:p>'),
     '<p><b><o:p>&nbsp;</o:p></b></p>',
-    wordItem(1, 'a)', '<img src="file:///C:/Users/O\'Brien/clip_image002.png">'),
-  ].join('\n'), '3. Quay\n   - old\n\na) ![](clip_image002.png)'],
+    wordItem(1, 'B', 'Crane'),
+    wordItem(1, 'a)', '<img src="file:///C:/Users/O\'Brien/clip_image002.png" alt="1">'),
+  ].join('\n'), '3. Quay\n   - old\n\nB Crane\n\na) ![1](clip_image002.png)'],
 ])('keeps %s', async (_, html, markdown) => {
   const editor = edit('')
   editor.view.pasteHTML(readPastedHtml(html))

@@ -3,6 +3,9 @@ interface OpenList { level: number, list: HTMLElement }
 
 /** Signs that markdown can do without: "3.", "·", "o", or none. A box says whether something is done. */
 const SIGN_OF_ITEM = /^(?:(\d+)[.)]|\p{Script=Latin}|[^\p{L}\p{N}☐☑☒]?)$/u
+/** "q" in one of these is a drawn bullet. In other fonts, "A" and "B" count the items. */
+const FONTS_OF_BULLETS = '[style*="Symbol"], [style*="dings"]'
+const isCounted = (text: string, sign: Element): boolean => /^(?!o)\p{L}$/u.test(text) && !sign.closest(FONTS_OF_BULLETS)
 
 function goesOn({ list }: OpenList, number: string | undefined): boolean {
   return list instanceof HTMLOListElement ? list.start + list.childElementCount === Number(number) : number === undefined
@@ -24,7 +27,7 @@ function readWordLists(body: HTMLElement): void {
     const text = sign.textContent.trim()
     const found = SIGN_OF_ITEM.exec(text)
     // A cell has one line, in which the signs part the items.
-    if (!found || line.tagName !== 'P' || line.closest('td, th')) {
+    if (!found || isCounted(text, sign) || line.tagName !== 'P' || line.closest('td, th')) {
       sign.replaceWith(text && `${text} `)
       continue
     }

@@ -66,7 +66,8 @@ export const picture = Node.create({
   addAttributes: () => ({
     // Word names its pictures by their places on the disk, with the user's name.
     src: { default: '', rendered: false, parseHTML: element => element.getAttribute('src')?.replace(/^file:.*[\\/]/is, '') },
-    alt: { default: '', rendered: false },
+    // Else the editor would make a number of "1", which it cannot draw.
+    alt: { default: '', rendered: false, parseHTML: element => element.getAttribute('alt') },
   }),
   parseHTML: () => [
     { tag: 'img[src]', getAttrs: element => ({ src: element.getAttribute('src'), alt: element.getAttribute('alt') ?? '' }) },

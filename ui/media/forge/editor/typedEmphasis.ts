@@ -16,7 +16,14 @@ function areSignsText({ state: { doc, schema }, range, match }: Found): boolean 
 function keepSigns<Rule extends InputRule | PasteRule>(rules: Rule[] = []): Rule[] {
   for (const rule of rules) {
     const mark = rule.handler as (found: Found) => void | null
-    rule.handler = (found: Found) => areSignsText(found) ? undefined : mark(found)
+    rule.handler = (found: Found) => {
+      if (areSignsText(found))
+        return
+      const answer = mark(found)
+      // Code at its end has ended, too: what is typed next is text.
+      found.state.tr.removeStoredMark(found.state.schema.marks.code!)
+      return answer
+    }
   }
   return rules
 }
