@@ -1,5 +1,5 @@
 import type { EventBusKey } from '@vueuse/core'
-import type { SendModifier } from './typing/sendOnEnter.ts'
+import type { SendModifier } from './typing/sendModifiers.ts'
 
 /** What splits that are kept in sync tell each other. A split ignores what it sent itself. */
 export interface SyncMessage { originId: string }

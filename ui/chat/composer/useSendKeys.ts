@@ -1,4 +1,4 @@
-import type { SendModifier } from '#ui/core/typing/sendOnEnter.ts'
+import type { SendModifier } from '#ui/core/typing/sendModifiers.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'

@@ -1,4 +1,4 @@
-import type { SendModifier } from './sendOnEnter.ts'
+import type { SendModifier } from './sendModifiers.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'

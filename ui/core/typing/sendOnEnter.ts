@@ -1,9 +1,8 @@
+import type { SendModifier } from './sendModifiers.ts'
 import { readonly, ref } from 'vue'
 import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
 import { useSettingsStore } from '../settings/settingsStore.ts'
-
-export const SEND_MODIFIERS = ['none', 'shift', 'alt', 'ctrl', 'meta'] as const
-export type SendModifier = typeof SEND_MODIFIERS[number]
+import { SEND_MODIFIERS } from './sendModifiers.ts'
 
 const toModifier = (text: string): SendModifier => SEND_MODIFIERS.find(modifier => modifier === text) ?? 'none'
 
