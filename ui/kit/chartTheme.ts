@@ -1,6 +1,6 @@
 import { createSharedComposable, useMutationObserver } from '@vueuse/core'
 import { shallowRef } from 'vue'
-import { DEFAULT_FONT_SIZE } from '#ui/core/appearance/appearanceStore.ts'
+import { DEFAULT_FONT_SIZE } from './appearance/appearanceStore.ts'
 
 const COLORS = {
   accent: 'var(--ui-primary)',

@@ -1,6 +1,6 @@
 import type { Directive } from 'vue'
 import type { PopupSide } from './overlays/popupPlacement.ts'
-import { isModifier, modifierSymbol } from '#ui/core/shortcuts/keyBinding.ts'
+import { isModifier, modifierSymbol } from '#ui/core/typing/keyBinding.ts'
 import { placePopup } from './overlays/popupPlacement.ts'
 
 interface HintOptions {

@@ -1,5 +1,5 @@
-import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { AskAboutVariables } from '#ui/data/environments/foreignVariables.ts'
 import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { SplitPresetRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewSplitPreset } from '#ui/data/splitPresets/splitPresets.ts'

@@ -1,6 +1,6 @@
 import type { RequestAnswer, RequestArgs } from '#shared/channels/channels.ts'
-import { askCompanion } from '#ui/core/system/companion.ts'
 import { requestStoppably } from '#ui/core/system/stoppableRequest.ts'
+import { askCompanion } from '#ui/data/tools/companion.ts'
 
 /** Requests that take a while, each with the channel that stops it. */
 const stopChannels = {

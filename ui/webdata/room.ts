@@ -2,7 +2,7 @@ import type { Room } from '#ui/core/room.ts'
 import type { ConversationTextMessageRTDRow } from '#ui/data/schema/schema.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
-import { companion } from '#ui/core/system/companion.ts'
+import { companion } from '#ui/data/tools/companion.ts'
 import { useJinaApiKeysStore } from './keys/jinaApiKeysStore.ts'
 import { isSearchingAmidReply } from './run/searchingReplies.ts'
 

@@ -4,7 +4,7 @@ import { createApp, h, shallowRef, withDirectives } from 'vue'
 import { useRendererStore } from '#ui/chat/render/rendererStore.ts'
 import { vStreamingHtml } from '#ui/chat/render/streamingHtml.ts'
 import { useStreamingRenderer } from '#ui/chat/render/streamingRenderer.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import '#ui/kit/theme/main.css'
 
 const pinia = createPinia()

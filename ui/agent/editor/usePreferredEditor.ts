@@ -2,8 +2,8 @@ import type { DetectedEditor } from '#shared/channels/editors.ts'
 import { createGlobalState } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
 import { logError } from '#ui/core/log/log.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { revealPathInFileManager } from '#ui/core/system/fileManager.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 /** The code editor that opens files which agents name: the chosen one, else the first that is installed. */
 export const usePreferredEditor = createGlobalState(() => {

@@ -2,7 +2,7 @@ import type { SendModifier } from '#ui/core/typing/sendModifiers.ts'
 import { useEventBus } from '@vueuse/core'
 import { computed } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { useSendOnEnter } from '#ui/core/typing/sendOnEnter.ts'
+import { useSendOnEnter } from '#ui/kit/inputs/sendOnEnter.ts'
 
 /** Which keys send a prompt. All composers agree, whichever of them changes it. */
 export function useSendKeys(splitId: string) {

@@ -1,6 +1,6 @@
 import type { SplitOneOffRequest } from '../split/splitServices.ts'
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { Result } from '#ui/core/result.ts'
+import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
 import { readingAll } from '#ui/models/call/request/modelParams.ts'
 import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStreaming.ts'
 import { contextShieldScopedMessages } from '../request/contextShieldScopedMessages.ts'

@@ -1,7 +1,7 @@
 import type { MessageNode } from '../tree/messageNode.ts'
 import { ASSISTANT_ROLE } from '#ui/core/conversations/messageRoles.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { messagesWithOpenCode } from './content/openCode.ts'
 
 const LINE_HEIGHT = 24

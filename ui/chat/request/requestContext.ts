@@ -1,5 +1,5 @@
 import type { ModelMessage, Tool } from 'ai'
-import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { EnvironmentVariable } from '#ui/data/environments/environmentConfig.ts'
 import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'

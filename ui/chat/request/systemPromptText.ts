@@ -1,6 +1,6 @@
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
+import { withoutEnvReferences } from '#ui/data/environments/withoutEnvReferences.ts'
 import { buildContextShieldSummaryAttachPrompt } from '#ui/models/prompts/promptBuilders.ts'
 
 interface SystemPromptSources {

@@ -16,7 +16,7 @@ import { promptDraftKey, useStoredPrompt } from '../split/useStoredPrompt.ts'
 import { useSplitPrompt } from './splitState.ts'
 
 // The appearance store needs a document.
-vi.mock('#ui/core/appearance/appearanceStore.ts', () => ({ useAppearanceStore: () => ({ switchToNormalMode: () => {} }) }))
+vi.mock('#ui/kit/appearance/appearanceStore.ts', () => ({ useAppearanceStore: () => ({ switchToNormalMode: () => {} }) }))
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
-import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { useAppearanceStore } from '#ui/kit/appearance/appearanceStore.ts'
 import { createOpening } from './openConversation.ts'
 import { createSaving } from './saveConversation.ts'
 import { createSessionState } from './sessionState.ts'

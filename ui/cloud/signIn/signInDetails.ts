@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { logError } from '#ui/core/log/log.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 import { fetchSettingAsJson, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 
 /** What the user enters once. Address and client ID come from the administrators of the organization's accounts. */

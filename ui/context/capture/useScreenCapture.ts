@@ -8,7 +8,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { tellDone, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 import { useSplitAttachmentsStore } from '../store/splitAttachmentsStore.ts'
 import { readDataUrl, screenshotFileName } from './screenshotFile.ts'
 

@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import { customRef } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 /** One preference for a control: shown at once, and back as it was when it cannot be stored. */
 export function useStoredSetting(key: string, byDefault: string): Ref<string> {

@@ -1,5 +1,5 @@
 import { isMacPlatform } from '../desktop.ts'
-import { latinKey } from '../shortcuts/keyBinding.ts'
+import { latinKey } from './keyBinding.ts'
 
 type TextField = HTMLTextAreaElement | HTMLInputElement
 type Direction = 'undo' | 'redo'

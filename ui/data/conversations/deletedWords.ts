@@ -1,10 +1,10 @@
 import { eq, inArray, sql } from 'drizzle-orm'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logWarn } from '#ui/core/log/log.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { forgetDraftsOfMissing } from '#ui/core/typing/drafts.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { schemaConversationTextMessages as messages, schemaSettings } from '../schema/schema.ts'
+import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
 import { fetchSettingValueByKey } from '../settings/settingRows.ts'
 
 const DAY = 24 * 60 * 60 * 1000

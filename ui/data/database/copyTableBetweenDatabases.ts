@@ -1,8 +1,8 @@
 import type { WorkspaceDatabaseClient } from './workspaceDatabaseClient.ts'
 import { inArray, like, or, sql } from 'drizzle-orm'
 import { logWarn } from '#ui/core/log/log.ts'
-import { MASTER_SETTING_KEYS, OWN_SETTING_KEYS, PROMPT_OVERRIDE_KEY_PREFIX } from '#ui/core/settings/settingKeys.ts'
 import { schemaSettings } from '../schema/schema.ts'
+import { MASTER_SETTING_KEYS, OWN_SETTING_KEYS, PROMPT_OVERRIDE_KEY_PREFIX } from '../settings/settingKeys.ts'
 
 const quote = (name: string): string => `"${name.replaceAll('"', '""')}"`
 

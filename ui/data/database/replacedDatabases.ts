@@ -1,6 +1,6 @@
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { useNotificationLogger } from '../notifications/notificationLogger.ts'
 
 /** Tells the user when a database was replaced: what was written last may be in the copy alone. */
 export function listenForReplacedDatabases(): void {

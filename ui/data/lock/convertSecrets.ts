@@ -4,8 +4,8 @@ import type { EncryptedEnvelope, StoredProviderCredentials } from '../schema/mod
 import type { LanguageModelsProviderRow } from '../schema/schema.ts'
 import { eq, inArray } from 'drizzle-orm'
 import { tryParseJson } from '#ui/core/json.ts'
-import { ENCRYPTABLE_SETTING_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { schemaLanguageModelsProviders as providers, schemaSettings as settings } from '../schema/schema.ts'
+import { ENCRYPTABLE_SETTING_KEYS } from '../settings/settingKeys.ts'
 import { ENCRYPTABLE_PROVIDER_CREDENTIAL_FIELDS, isEncryptedEnvelope, parseEncryptedEnvelope } from './secretValues.ts'
 
 type Secret = string | EncryptedEnvelope

@@ -2,9 +2,9 @@ import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { ENCRYPTABLE_SETTING_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { schemaLanguageModelsProviders } from '../schema/schema.ts'
 import { fetchSettingRow, upsertSettingRow } from '../settings/secretSettingRows.ts'
+import { ENCRYPTABLE_SETTING_KEYS } from '../settings/settingKeys.ts'
 import { configureWorkspacePassphrase, disableWorkspaceLock, disableWorkspaceLockWithPassphrase, lockWorkspace, rotateWorkspacePassphrase, unlockWorkspace } from './workspaceLock.ts'
 
 const ITERATIONS = 1000

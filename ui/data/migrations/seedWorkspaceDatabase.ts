@@ -3,7 +3,7 @@ import { sql } from 'drizzle-orm'
 import { generateId } from '#ui/core/generateId.ts'
 import { languageToBeginWith } from '#ui/core/i18n/useLocalePacks.ts'
 import { logDebug, logInfo } from '#ui/core/log/log.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '../workspaces/workspacePaths.ts'
 
 const appearanceDefaults = {

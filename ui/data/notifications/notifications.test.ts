@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { schemaNotifications } from '../schema/schema.ts'
+import { useNotificationLogger } from './notificationLogger.ts'
 import { countNotifications, fetchNotifications, purgeNotificationsOlderThan } from './notifications.ts'
 
 describe('notifications log', () => {

@@ -1,11 +1,11 @@
 import { eq } from 'drizzle-orm'
 import { beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { PASSPHRASE_META_KEY, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { forgetWorkspaceLockState, rememberWorkspaceKey } from '../lock/workspaceLockState.ts'
 import { schemaSettings } from '../schema/workspaces.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
+import { PASSPHRASE_META_KEY, SETTINGS_KEYS } from './settingKeys.ts'
 import { saveSettingValueByKey } from './settingRows.ts'
 
 const secret = SETTINGS_KEYS.TAVILY_API_KEYS

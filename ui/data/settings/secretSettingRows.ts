@@ -1,11 +1,11 @@
 import type { SettingRow } from '../schema/workspaces.ts'
 import { eq } from 'drizzle-orm'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { ENCRYPTABLE_SETTING_KEYS, PASSPHRASE_META_KEY } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { decryptSecretValue, encryptSecretValue, parseEncryptedEnvelope } from '../lock/secretValues.ts'
 import { getWorkspaceLockState } from '../lock/workspaceLockState.ts'
 import { schemaSettings } from '../schema/workspaces.ts'
+import { ENCRYPTABLE_SETTING_KEYS, PASSPHRASE_META_KEY } from './settingKeys.ts'
 
 const isEncryptedEnvelopeText = (text: string): boolean => parseEncryptedEnvelope(text) !== undefined
 

@@ -2,7 +2,7 @@ import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from './settingsStore.ts'
 
 let ofDevice: WorkspaceDatabase
 vi.mock('../database/workspaceDb.ts', async importOriginal => ({ ...await importOriginal<object>(), getMasterWorkspaceDb: () => ofDevice }))

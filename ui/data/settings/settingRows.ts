@@ -2,10 +2,10 @@ import type { SettingRow } from '../schema/schema.ts'
 import { and, eq, notInArray, notLike } from 'drizzle-orm'
 import { tryParseJson } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
-import { ENCRYPTABLE_SETTING_KEYS, isMasterSetting, MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getMasterWorkspaceDb, getWorkspaceDb } from '../database/workspaceDb.ts'
 import { schemaSettings } from '../schema/schema.ts'
 import { fetchSettingRow, upsertSettingRow } from './secretSettingRows.ts'
+import { ENCRYPTABLE_SETTING_KEYS, isMasterSetting, MASTER_SETTING_KEYS, PASSPHRASE_META_KEY, PROMPT_OVERRIDE_KEY_PREFIX, SETTINGS_KEYS } from './settingKeys.ts'
 
 /** The settings of the workspace, and those of the whole device. */
 export function fetchAllSettingRows(): Promise<Result<SettingRow[]>> {

@@ -1,11 +1,11 @@
 import type { TurnstileFolderRow } from '../schema/schema.ts'
 import { desc, eq, inArray } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
 import { DEFAULT_TURNSTILE_OOTB_FOLDER_ID, DEFAULT_TURNSTILE_ORPHANAGE_FOLDER_ID } from '../folders.ts'
 import { schemaTurnstileFolders as folders, schemaTurnstiles as turnstiles } from '../schema/schema.ts'
+import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
 import { fetchSettingValueByKey } from '../settings/settingRows.ts'
 
 export type NewTurnstileFolder = typeof folders.$inferInsert

@@ -1,6 +1,6 @@
 import { useEventBus } from '@vueuse/core'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { useShortcutsStore } from '#ui/core/shortcuts/shortcutsStore.ts'
+import { useShortcutsStore } from '#ui/kit/shortcuts/shortcutsStore.ts'
 import { useMLXModelsStore } from './mlxModelsStore.ts'
 import { ensureMLXProviderIfMissing } from './mlxProvider.ts'
 import { useMLXServiceStore } from './mlxServiceStore.ts'

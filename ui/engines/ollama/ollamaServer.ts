@@ -1,9 +1,9 @@
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import { withTag } from '#shared/engines/ollamaName.ts'
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
-import { substituteEnvVars } from '#ui/core/environments/substituteEnvVars.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
+import { substituteEnvVars } from '#ui/data/environments/substituteEnvVars.ts'
 import { splitInferenceEndpoint, withoutOpenAIPath } from '#ui/models/providers/splitInferenceEndpoint.ts'
 
 const LIST_TIMEOUT_MS = 3000

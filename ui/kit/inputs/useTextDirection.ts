@@ -1,5 +1,5 @@
 import { computed, reactive, readonly } from 'vue'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 /** The direction of writing that the user has set. */
 export function useTextDirection() {

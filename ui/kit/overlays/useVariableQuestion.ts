@@ -1,4 +1,4 @@
-import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { AskAboutVariables } from '#ui/data/environments/foreignVariables.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useConfirmDialogs } from './useConfirmDialogs.ts'
 

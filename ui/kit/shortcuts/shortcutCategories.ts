@@ -1,7 +1,7 @@
-import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
-import type { KeyboardShortcut } from '#ui/core/shortcuts/shortcutRegistry.ts'
+import type { KeyBinding } from '#ui/core/typing/keyBinding.ts'
+import type { KeyboardShortcut } from './shortcutRegistry.ts'
 import { holdsWords } from '#shared/searchWords.ts'
-import { bindingsEqual, formatShortcutBinding } from '#ui/core/shortcuts/keyBinding.ts'
+import { bindingsEqual, formatShortcutBinding } from '#ui/core/typing/keyBinding.ts'
 
 export type ShortcutSearchMode = 'name' | 'shortcut'
 

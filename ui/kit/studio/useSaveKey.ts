@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { isMacPlatform } from '#ui/core/desktop.ts'
-import { latinKey } from '#ui/core/shortcuts/keyBinding.ts'
+import { latinKey } from '#ui/core/typing/keyBinding.ts'
 
 /** Ctrl+S, on a Mac Cmd+S, saves what the page edits, and never the page itself. */
 export function useSaveKey(save: () => unknown): void {

@@ -1,7 +1,7 @@
 import type { KnowledgeStackExportMetadata } from '#shared/channels/knowledgeArchives.ts'
-import { withShowableTexts } from '#ui/core/environments/foreignVariables.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { withShowableTexts } from '#ui/data/environments/foreignVariables.ts'
 import { DEFAULT_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'

@@ -2,7 +2,7 @@ import type { KnowledgeStackProcessingError } from '#ui/data/schema/knowledgeRec
 import type { ModelCallError } from '#ui/models/call/refusals/describeModelError.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
 import { isQuotaUsedUp } from '../embedding/serviceLimits.ts'
 import { createEmbeddingTransportFailurePolicy } from '../embedding/transportErrors.ts'
 import { UnusableModel } from '../embedding/unusableModel.ts'

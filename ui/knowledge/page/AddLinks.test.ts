@@ -5,7 +5,7 @@ import { expect, it, vi } from 'vitest'
 import AddLinks from './AddLinks.vue'
 
 const reader = vi.hoisted(() => ({ name: '' }))
-vi.mock('#ui/core/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ findSetting: async () => reader.name }) }))
+vi.mock('#ui/data/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ findSetting: async () => reader.name }) }))
 vi.mock('#ui/webdata/keys/jinaApiKeysStore.ts', () => ({ useJinaApiKeysStore: () => ({ hasValidJinaApiKeys: false, ensureLoaded: async () => {} }) }))
 
 const open = (add: (links: string[]) => Promise<LinkFailure[]>) => mount(AddLinks, { props: { kind: 'webLinks', add }, global: { mocks: { $t: String }, directives: { hint: {} } }, shallow: true })

@@ -1,7 +1,7 @@
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import { useLocalStorage } from '@vueuse/core'
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
 import { isOllamaCompatibleProvider } from '#ui/models/providers/providerKinds.ts'
 import { splitInferenceEndpoint, withoutOpenAIPath } from '#ui/models/providers/splitInferenceEndpoint.ts'
 

@@ -1,5 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { EnvironmentVariable } from '#ui/data/environments/environmentConfig.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { StructuredQueryResult } from '#ui/webdata/query/generateStructuredQuery.ts'

@@ -2,9 +2,9 @@ import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackFolderRow } from '#ui/data/schema/schema.ts'
 import type { StackFolderChanges } from '../records/stackFolders.ts'
 import type { StacksState } from './stacksState.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { foldersBelow } from '#ui/data/folderTree.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { deleteKnowledgeStackFolder, insertKnowledgeStackFolder, updateKnowledgeStackFolder } from '../records/stackFolders.ts'
 
 interface Surroundings {

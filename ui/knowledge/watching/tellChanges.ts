@@ -1,7 +1,7 @@
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import type { SourceChange, WatchedItem } from './changedSources.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
 import { nameOfItem } from '../records/processingErrors.ts'
 import { scheduleOf } from './composeSchedule.ts'
 

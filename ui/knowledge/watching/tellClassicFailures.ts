@@ -1,7 +1,7 @@
 import type { Result } from '#ui/core/result.ts'
 import type { KnowledgeStackRow } from '#ui/data/schema/schema.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
+import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
 import { queuedItemsOf } from '../composing/queuedItems.ts'
 import { collectKnowledgeStackItemErrors, nameOfItem } from '../records/processingErrors.ts'
 import { isMissingStore } from '../retrieval/askStore.ts'

@@ -1,6 +1,6 @@
 import type { BuiltInPromptId, CustomizablePrompt } from './builtInPrompts.ts'
 import { Result } from '#ui/core/result.ts'
-import { PROMPT_OVERRIDE_KEY_PREFIX } from '#ui/core/settings/settingKeys.ts'
+import { PROMPT_OVERRIDE_KEY_PREFIX } from '#ui/data/settings/settingKeys.ts'
 import { fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { CUSTOMIZABLE_PROMPTS_CONFIG, isValidCustomPromptId } from './builtInPrompts.ts'
 

@@ -1,4 +1,4 @@
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
 import { isLocalHost, isOwnEngine } from '../registry/isLocalHost.ts'
 
 interface Server { extras?: Record<string, unknown> | null }

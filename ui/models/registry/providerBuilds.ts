@@ -1,4 +1,4 @@
-import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { EnvironmentVariable } from '#ui/data/environments/environmentConfig.ts'
 import type { LanguageModelProvider } from '../providers/languageModelProvider.ts'
 import type { ProviderRecord } from '../records/providerRecord.ts'
 import { computed, ref, shallowRef } from 'vue'

@@ -1,9 +1,9 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { defineStore } from 'pinia'
 import { Result } from '#ui/core/result.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 import { fetchSettingList } from '#ui/data/settings/settingRows.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { useLanguageModelsRegistryStore } from '../registry/languageModelsRegistryStore.ts'
 
 /** Work in the background that can have a model of its own. Labels: "modelSquad.tasks.<task>". */

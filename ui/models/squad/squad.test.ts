@@ -2,7 +2,7 @@ import type { MessageStreamingOptions } from '../call/useMessageStreaming.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { useModelSquadStore } from './modelSquadStore.ts'
 import { useIconFinder } from './useIconFinder.ts'
 

@@ -4,9 +4,9 @@ import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { deletePersonaFolder, listPersonaFolders, savePersonaFolder, updatePersonaFolder } from '#ui/data/personas/personaFolders.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 /** The folders of both persona studios; `scopeOfFolder` tells them apart. */
 export const usePersonaFoldersStore = defineStore('personaFolders', () => {

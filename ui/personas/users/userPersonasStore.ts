@@ -7,9 +7,9 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { addUserPersona, addUserPersonaMemory, addUserPersonaVersion, deleteUserPersonaRecords, deleteUserPersonaVersion, listUserPersonas, moveUserPersonaRecords, setActiveUserPersonaVersion, updateUserPersonaVersion } from '#ui/data/personas/userPersonas.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 const DEFAULT_KEY = SETTINGS_KEYS.CONVERSATION.DEFAULT_USER_PERSONA_ID
 

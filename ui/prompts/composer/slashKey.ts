@@ -2,7 +2,7 @@ import { defineComponent } from 'vue'
 import { openAddOn } from '#ui/chat/composer/openedAddOn.ts'
 import { PROMPT_SHORTCUT, useActivePrompt } from '#ui/chat/composer/promptInsertion.ts'
 import { useTypedSign } from '#ui/chat/quickCommands/useTypedSign.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 /** Shows nothing: it waits for "/" in the empty composer, wherever the prompts button lies. */
 export default defineComponent({

@@ -1,7 +1,7 @@
 import type { TurnstileEntry, TurnstileOutputTransformer } from '#ui/data/schema/turnstileEntries.ts'
-import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { logInfo, logWarn } from '#ui/core/log/log.ts'
+import { withoutEnvReferences } from '#ui/data/environments/withoutEnvReferences.ts'
 import { searchPattern } from './searchPattern.ts'
 
 /** Keys are separated by dots and brackets: data.items[0].name */

@@ -1,4 +1,4 @@
-import { withoutHiddenReferences } from '#ui/core/environments/withoutEnvReferences.ts'
+import { withoutHiddenReferences } from '#ui/data/environments/withoutEnvReferences.ts'
 
 /** A placeholder such as {{topic!}}, {{tone:formal}}, {{choice:select:a|b:b}} or {{count:number:1-5:3}}. */
 export interface PromptVariable {

@@ -2,8 +2,8 @@ import type { Events } from '#shared/channels/channels.ts'
 import type { useAppToast } from '#ui/core/notices/toast.ts'
 import { beforeEach, expect, it, vi } from 'vitest'
 
-vi.mock('#ui/core/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ isAutoUpdatesEnabled: true, updateTrack: null }) }))
-vi.mock('#ui/core/log/notificationLogger.ts', () => ({ useNotificationLogger: () => ({ exposeError: async () => {} }) }))
+vi.mock('#ui/data/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ isAutoUpdatesEnabled: true, updateTrack: null }) }))
+vi.mock('#ui/data/notifications/notificationLogger.ts', () => ({ useNotificationLogger: () => ({ exposeError: async () => {} }) }))
 
 type Happening = [name: string, payload?: unknown]
 

@@ -3,9 +3,9 @@ import { readonly, ref } from 'vue'
 import { APP_UPDATER_IPC_CHANNELS } from '#shared/channels/appUpdater.ts'
 import { mayLeavePage } from '#ui/core/background/jobs.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 const { APPLY, CHECK, DOWNLOAD, ON_AVAILABLE, ON_DOWNLOADED, ON_ERROR, ON_NOT_AVAILABLE, ON_PROGRESS, ON_SKIPPED } = APP_UPDATER_IPC_CHANNELS
 

@@ -1,8 +1,8 @@
 import type { MenuRole, MenuTemplate, MenuItem as TemplateItem } from '#shared/channels/menu.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { keyOfCode, latinKey } from '#ui/core/shortcuts/keyBinding.ts'
 import { isTextField, prepare, stepThroughHistory } from '#ui/core/typing/fieldHistory.ts'
+import { keyOfCode, latinKey } from '#ui/core/typing/keyBinding.ts'
 import { typeAtCaret } from '#ui/core/typing/typeInto.ts'
 
 const insertText = (text: string) => text !== '' && typeAtCaret(text)

@@ -1,4 +1,4 @@
-import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { useAppearanceStore } from '#ui/kit/appearance/appearanceStore.ts'
 
 /** What the application menu asks of the page. */
 export function listenForMenuRequests(): void {

@@ -1,8 +1,8 @@
 import type { LostWorkspaceFile } from '#shared/channels/workspaceArchives.ts'
 import type { ColorIcon } from '#ui/data/schema/selections.ts'
 import type { RecoveredWorkspace } from '#ui/data/workspaces/archives/recovery.ts'
-import { withShowableTexts } from '#ui/core/environments/foreignVariables.ts'
 import { parseWorkspaceJsonColumn } from '#ui/data/database/parseWorkspaceJsonColumn.ts'
+import { withShowableTexts } from '#ui/data/environments/foreignVariables.ts'
 import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/data/workspaces/workspacePaths.ts'
 
 export interface FoundFile extends LostWorkspaceFile { loadBytes: () => Promise<Uint8Array<ArrayBuffer>> }

@@ -3,7 +3,7 @@ import { mount } from '@vue/test-utils'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { useBackupInterval, useBackupReminder } from './useBackupReminder.ts'
 
 const DAY = 86_400_000

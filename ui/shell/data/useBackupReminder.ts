@@ -1,8 +1,8 @@
-import type { DataBackupDetails } from '#ui/core/settings/mirroredSettings.ts'
+import type { DataBackupDetails } from '#ui/data/settings/mirroredSettings.ts'
 import { storeToRefs } from 'pinia'
 import { computed, onMounted, onUnmounted, ref, watch } from 'vue'
 import { afterTime } from '#ui/core/background/afterTime.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 const DAY = 86_400_000
 const DEFAULT_BACKUP_INTERVAL = DAY

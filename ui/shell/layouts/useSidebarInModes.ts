@@ -1,7 +1,7 @@
 import { useLocalStorage } from '@vueuse/core'
 import { storeToRefs } from 'pinia'
 import { watch } from 'vue'
-import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { useAppearanceStore } from '#ui/kit/appearance/appearanceStore.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
 
 /** Zen and focus mode put the sidebar away; the end of focus mode brings it back if it was there. */

@@ -1,12 +1,12 @@
-import type { AppearancePreview } from '#ui/core/appearance/appearanceStore.ts'
 import type { CommandPaletteCommand } from '#ui/core/page/commands.ts'
+import type { AppearancePreview } from '#ui/kit/appearance/appearanceStore.ts'
 import { SPLIT_CHAT_WIDTHS } from '#ui/chat/split/splitOptions.ts'
-import { APP_THEMES, useAppearanceStore, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
-import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
-import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/core/appearance/palettes.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
+import { APP_THEMES, useAppearanceStore, WORKSPACE_MODES } from '#ui/kit/appearance/appearanceStore.ts'
+import { COLOR_NAMES } from '#ui/kit/appearance/colorNames.ts'
+import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/kit/appearance/palettes.ts'
 
 /** Where a command's texts stand in the catalogue. */
 export const textsOfCommand = (name: string): string => `commandPalette.commands.${name}`

@@ -2,8 +2,8 @@ import type { CommandContext } from '#ui/core/page/commands.ts'
 import { computed } from 'vue'
 import { useRoute } from 'vue-router'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
 import { useUiFlags } from '#ui/core/page/uiFlags.ts'
+import { useAppearanceStore } from '#ui/kit/appearance/appearanceStore.ts'
 
 /** No dialog would cover what opens. */
 export const isPageFree = ({ hasBlockingOverlay }: CommandContext): boolean => !hasBlockingOverlay

@@ -1,7 +1,7 @@
 import type { useCommandPaletteStore } from './commandPaletteStore.ts'
 import { useEventListener } from '@vueuse/core'
 import { isMacPlatform } from '#ui/core/desktop.ts'
-import { latinKey } from '#ui/core/shortcuts/keyBinding.ts'
+import { latinKey } from '#ui/core/typing/keyBinding.ts'
 
 /** A second Enter within this time still means the palette that the first one has closed, and sends no prompt. */
 const SECOND_PRESS_MS = 500

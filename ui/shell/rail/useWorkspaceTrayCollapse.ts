@@ -1,10 +1,10 @@
 import type { Ref } from 'vue'
 import { onMounted, onScopeDispose } from 'vue'
 import { useKeyedState } from '#ui/core/keyedState.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
-import { useKeyboardShortcuts } from '#ui/core/shortcuts/useKeyboardShortcuts.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
+import { useKeyboardShortcuts } from '#ui/kit/shortcuts/useKeyboardShortcuts.ts'
 
 /** Whether the tray of workspaces shows. In spite of its name the stored value is "1" while it does. */
 export function useWorkspaceTrayCollapse(): { isCollapsed: Ref<boolean>, toggleCollapsed: () => Promise<void> } {

@@ -1,12 +1,12 @@
 import type { SettingsSearchEntry } from '#ui/core/room.ts'
 import { hasAddress } from '#shared/addresses.ts'
-import { APP_THEMES, FONT_STYLES, WORKSPACE_MODES } from '#ui/core/appearance/appearanceStore.ts'
-import { codeThemeList } from '#ui/core/appearance/codeThemes.ts'
-import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
-import { ACCENT_IDS, BASE_IDS } from '#ui/core/appearance/palettes.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { DEFAULT_RENDERING_MODULES } from '#ui/core/settings/mirroredSettings.ts'
+import { DEFAULT_RENDERING_MODULES } from '#ui/data/settings/mirroredSettings.ts'
+import { APP_THEMES, FONT_STYLES, WORKSPACE_MODES } from '#ui/kit/appearance/appearanceStore.ts'
+import { codeThemeList } from '#ui/kit/appearance/codeThemes.ts'
+import { COLOR_NAMES } from '#ui/kit/appearance/colorNames.ts'
+import { ACCENT_IDS, BASE_IDS } from '#ui/kit/appearance/palettes.ts'
 import { offersUpdates } from '../appUpdate/appUpdater.ts'
 
 function general(id: string, name: string, more?: Partial<SettingsSearchEntry>): SettingsSearchEntry {

@@ -1,8 +1,8 @@
 import type { ToastMessage } from '#ui/core/notices/toast.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone } from '#ui/core/notices/toast.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 /** For a message about a project that the sidebar does not show yet. */
 export function showEmptyProjectsAction(): ToastMessage['action'] {

@@ -1,9 +1,9 @@
 import { defineStore } from 'pinia'
 import { shallowRef } from 'vue'
 import { z } from 'zod'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 import { fetchSettingAsJson, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 const SETTING_KEY = SETTINGS_KEYS.SIDEBAR_CONVERSATIONS
 /** More than are shown: some are archived later, and a new chat that stayed empty is never stored. */

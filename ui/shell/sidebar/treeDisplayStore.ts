@@ -1,8 +1,8 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { z } from 'zod'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fetchSettingAsJson } from '#ui/data/settings/settingRows.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 const SETTING_KEY = 'shellSidebar.display'
 

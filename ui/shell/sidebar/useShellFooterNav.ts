@@ -5,8 +5,8 @@ import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { fetchSettingValueByKey } from '#ui/data/settings/settingRows.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { fitArrangement, keepUnshown } from './footerArrangement.ts'
 
 const KEYS = {

@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { companion } from '#ui/core/system/companion.ts'
+import { companion } from '#ui/data/tools/companion.ts'
 import { fetchLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
 import { usePelloreStore } from '../servers/pelloreStore.ts'
 import { followConnectionLink } from './connectByLink.ts'

@@ -1,7 +1,7 @@
-import { withoutForeignVariables } from '#ui/core/environments/foreignVariables.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellDone, tellError, useAppToast } from '#ui/core/notices/toast.ts'
-import { companion, isCompanionDialogOpen } from '#ui/core/system/companion.ts'
+import { withoutForeignVariables } from '#ui/data/environments/foreignVariables.ts'
+import { companion, isCompanionDialogOpen } from '#ui/data/tools/companion.ts'
 import { usePelloreStore } from '../servers/pelloreStore.ts'
 import { parseConnectionUrl } from './connectionUrl.ts'
 

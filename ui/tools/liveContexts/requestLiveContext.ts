@@ -1,10 +1,10 @@
 import type { LiveContextPayload } from '#ui/data/schema/schema.ts'
 import { decodePage } from '#shared/web/decodePage.ts'
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
-import { describeMissingVariables } from '#ui/core/environments/foreignVariables.ts'
-import { withoutHiddenReferences } from '#ui/core/environments/withoutEnvReferences.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
+import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
+import { describeMissingVariables } from '#ui/data/environments/foreignVariables.ts'
+import { withoutHiddenReferences } from '#ui/data/environments/withoutEnvReferences.ts'
 import { fillTextPlaceholders, withoutPlaceholders } from './placeholders.ts'
 import { runProcessingFunction } from './runProcessingFunction.ts'
 

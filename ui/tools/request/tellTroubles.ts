@@ -1,5 +1,5 @@
-import { useNotificationLogger } from '#ui/core/log/notificationLogger.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
+import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
 
 /** Something that a reply has to do without. */
 export interface Trouble {

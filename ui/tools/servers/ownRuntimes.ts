@@ -1,8 +1,8 @@
 import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
 import { eq, inArray } from 'drizzle-orm'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaSettings as settings } from '#ui/data/schema/schema.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 
 const { COMMAND_PATHS, AUTO_CONNECT } = SETTINGS_KEYS.PELLORE
 

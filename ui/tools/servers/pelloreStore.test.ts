@@ -2,7 +2,7 @@ import type { NamedServerConfig } from './serverConfig.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { companion } from '#ui/core/system/companion.ts'
+import { companion } from '#ui/data/tools/companion.ts'
 import { listHttpMcpTools } from './httpMcpClient.ts'
 import { usePelloreStore } from './pelloreStore.ts'
 

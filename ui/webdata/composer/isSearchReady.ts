@@ -1,6 +1,6 @@
 import type { SearchInfo } from '../searchInfo.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
-import { companion } from '#ui/core/system/companion.ts'
+import { companion } from '#ui/data/tools/companion.ts'
 import { useJinaApiKeysStore } from '../keys/jinaApiKeysStore.ts'
 import { areExtraParamsValid, loadCredentials } from '../services/credentials.ts'
 import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'

@@ -7,7 +7,7 @@ import { createOrder } from '#shared/createOrder.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 import { fetchSettingList, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { requestJson, ServiceError } from '../services/requestJson.ts'
 

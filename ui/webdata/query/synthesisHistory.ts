@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import type { EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { EnvironmentVariable } from '#ui/data/environments/environmentConfig.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
 import { inTurns } from '#ui/chat/request/inTurns.ts'

@@ -3,7 +3,7 @@ import { fetchWebContentInfo, fetchYouTubeLinkInfo } from './desktopReader.ts'
 import { readWebpage } from './readWebpage.ts'
 
 const findSetting = vi.fn<(key: string) => Promise<string | undefined>>()
-vi.mock('#ui/core/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ findSetting }) }))
+vi.mock('#ui/data/settings/settingsStore.ts', () => ({ useSettingsStore: () => ({ findSetting }) }))
 
 const sendAndReceive = vi.fn()
 const send = vi.fn()

@@ -1,7 +1,7 @@
 import type { WebExtractionOptions } from '#shared/channels/reading.ts'
 import type { WebContentResponse } from '#shared/web/webContent.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { fetchWebContentInfo } from './desktopReader.ts'
 import { readWithJina } from './readWithJina.ts'
 

@@ -1,6 +1,6 @@
 import type { SearXngParams } from '../searchInfo.ts'
 import { Result } from '#ui/core/result.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 import { fetchSettingAsJson, fetchSettingValueByKey, saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { optionsOf, useTeamSearchProvidersStore } from './teamSearchProviders.ts'
 

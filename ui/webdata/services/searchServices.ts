@@ -4,7 +4,7 @@ import type { SearchService } from './searchService.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug, logWarn } from '#ui/core/log/log.ts'
-import { companion } from '#ui/core/system/companion.ts'
+import { companion } from '#ui/data/tools/companion.ts'
 import { RTD_SEARCH_PROVIDERS } from '../searchProviders.ts'
 import { useTeamSearchProvidersStore } from './teamSearchProviders.ts'
 

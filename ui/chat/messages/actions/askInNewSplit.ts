@@ -1,6 +1,6 @@
 import type { MessageNode } from '../../tree/messageNode.ts'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
-import { withoutEnvReferences } from '#ui/core/environments/withoutEnvReferences.ts'
+import { withoutEnvReferences } from '#ui/data/environments/withoutEnvReferences.ts'
 import { sourcesIn, withCitedSources } from '../../citations/citedSources.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { selectedAttachments } from '../../split/splitChoices.ts'

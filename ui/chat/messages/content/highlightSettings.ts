@@ -1,5 +1,5 @@
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { lazyHighlightDefaults } from '../../render/lazyHighlightDefaults.ts'
 
 const KEYS = SETTINGS_KEYS.RENDERER.HIGHLIGHT

@@ -1,7 +1,7 @@
 import type { ShallowRef } from 'vue'
 import type { CodePiece } from './codePieces.ts'
 import { onBeforeUnmount, watch } from 'vue'
-import { useAppearanceStore } from '#ui/core/appearance/appearanceStore.ts'
+import { useAppearanceStore } from '#ui/kit/appearance/appearanceStore.ts'
 import { useRendererStore } from '../../render/rendererStore.ts'
 import { watchNearness } from '../nearness.ts'
 import { codeOf, codePiecesOf, colouredLinesOf } from './codePieces.ts'

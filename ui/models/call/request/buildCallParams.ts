@@ -1,7 +1,7 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { LanguageModelProvider } from '../../providers/languageModelProvider.ts'
 import type { CallParams } from './modelParams.ts'
-import { useEnvironmentsStore } from '#ui/core/environments/environmentsStore.ts'
+import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
 import { fetchAnthropicAdaptiveThinkingSupport } from '../../thinking/anthropicAdaptiveThinking.ts'
 import { applyThinkingConfig } from '../../thinking/applyThinkingConfig.ts'
 import { adjustServerParams } from './adjustServerParams.ts'

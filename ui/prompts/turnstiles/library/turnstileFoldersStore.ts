@@ -4,8 +4,8 @@ import type { NewTurnstileFolder } from '#ui/data/turnstiles/turnstileFolders.ts
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { logError } from '#ui/core/log/log.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { deleteTurnstileFolder, fetchTurnstileFolders, saveTurnstileFolder, updateTurnstileFolder } from '#ui/data/turnstiles/turnstileFolders.ts'
 
 const SETTING = SETTINGS_KEYS.DEFAULTS.TURNSTILE_FOLDER_ID

@@ -1,6 +1,6 @@
 import type { RegistryTurnstile } from '#registries/turnstiles.ts'
-import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
 import type { Result } from '#ui/core/result.ts'
+import type { AskAboutVariables } from '#ui/data/environments/foreignVariables.ts'
 import type { KnownProviders } from '#ui/data/exchange/withoutForeignModels.ts'
 import type { TurnstileRow, WorkspaceRow } from '#ui/data/schema/schema.ts'
 import type { NewTurnstile } from '#ui/data/turnstiles/turnstiles.ts'

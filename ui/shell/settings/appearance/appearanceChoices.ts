@@ -1,7 +1,7 @@
 import type { AppearanceChoice } from './AppearanceOptionPicker.vue'
-import { COLOR_NAMES } from '#ui/core/appearance/colorNames.ts'
-import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/core/appearance/palettes.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { COLOR_NAMES } from '#ui/kit/appearance/colorNames.ts'
+import { ACCENT_IDS, accentScale, BASE_IDS, baseScale } from '#ui/kit/appearance/palettes.ts'
 
 export function accentChoices(): AppearanceChoice[] {
   return ACCENT_IDS.map(id => ({ value: id, label: t(COLOR_NAMES[id]), preview: { type: 'accent', color: accentScale(id)['500']! } }))

@@ -1,4 +1,4 @@
-import type { Environment, EnvironmentVariable } from '#ui/core/environments/environmentConfig.ts'
+import type { Environment, EnvironmentVariable } from '#ui/data/environments/environmentConfig.ts'
 import { holdsWords } from '#shared/searchWords.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { MAX_NAME_LENGTH } from '#ui/core/texts/names.ts'

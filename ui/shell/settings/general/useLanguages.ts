@@ -9,9 +9,9 @@ import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
-import { SETTINGS_KEYS } from '#ui/core/settings/settingKeys.ts'
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
 import { downloadBlobAsFile } from '#ui/core/system/downloads.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { emptyTemplate, filledTexts, isTranslation } from './localeTemplate.ts'
 
 interface ImportedLocale { label: string, messages: MessageTree }

@@ -1,4 +1,4 @@
-import { useSettingsStore } from '#ui/core/settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 /** Stores one preference; true when it is stored. */
 export function useSaveSetting() {

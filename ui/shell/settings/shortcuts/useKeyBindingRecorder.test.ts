@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 // @vitest-environment happy-dom
 import { effectScope } from 'vue'
-import { formatShortcutBinding } from '#ui/core/shortcuts/keyBinding.ts'
+import { formatShortcutBinding } from '#ui/core/typing/keyBinding.ts'
 import { useKeyBindingRecorder } from './useKeyBindingRecorder.ts'
 
 const scope = effectScope()

@@ -1,8 +1,8 @@
-import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
+import type { KeyBinding } from '#ui/core/typing/keyBinding.ts'
 import { useEventListener } from '@vueuse/core'
 import { readonly, ref } from 'vue'
 import { isMacPlatform } from '#ui/core/desktop.ts'
-import { isValidBinding, normalizeLatinKeyEvent } from '#ui/core/shortcuts/keyBinding.ts'
+import { isValidBinding, normalizeLatinKeyEvent } from '#ui/core/typing/keyBinding.ts'
 
 interface RecorderOptions {
   onRecorded: (binding: KeyBinding) => void

@@ -1,9 +1,9 @@
-import type { KeyBinding } from '#ui/core/shortcuts/keyBinding.ts'
+import type { KeyBinding } from '#ui/core/typing/keyBinding.ts'
 import { onScopeDispose, ref } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
-import { bindingsEqual, createPlatformBinding } from '#ui/core/shortcuts/keyBinding.ts'
-import { useKeyboardShortcutsStore } from '#ui/core/shortcuts/keyboardShortcutsStore.ts'
+import { bindingsEqual, createPlatformBinding } from '#ui/core/typing/keyBinding.ts'
+import { useKeyboardShortcutsStore } from '#ui/kit/shortcuts/keyboardShortcutsStore.ts'
 import { useKeyBindingRecorder } from './useKeyBindingRecorder.ts'
 
 /** Keys of every text field, by the names of what they do there. */

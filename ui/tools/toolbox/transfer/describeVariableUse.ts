@@ -1,9 +1,9 @@
 import type { McpServerConfig } from '#shared/tools/mcpServerConfig.ts'
 import type { LiveContextPayload } from '#ui/data/schema/schema.ts'
-import { describeUseByModel, namesOfVariables } from '#ui/core/environments/foreignVariables.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { beginningOf } from '#ui/core/texts/beginningOf.ts'
+import { describeUseByModel, namesOfVariables } from '#ui/data/environments/foreignVariables.ts'
 import { isHttpTool } from '../../servers/serverConfig.ts'
 
 const NAME_LENGTH = 80

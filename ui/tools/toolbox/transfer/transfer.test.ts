@@ -1,4 +1,4 @@
-import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { AskAboutVariables } from '#ui/data/environments/foreignVariables.ts'
 import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import type { OwnParameters } from './exportDocuments.ts'
 import { createPinia, setActivePinia } from 'pinia'

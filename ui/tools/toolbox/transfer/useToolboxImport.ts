@@ -1,4 +1,4 @@
-import type { AskAboutVariables } from '#ui/core/environments/foreignVariables.ts'
+import type { AskAboutVariables } from '#ui/data/environments/foreignVariables.ts'
 import type { ToolboxSection } from '../toolboxSections.ts'
 import type { AskAboutPrograms, ImportOutcome } from './importItems.ts'
 import { ref } from 'vue'

@@ -1,8 +1,8 @@
 import type { ToolCommandPath } from '#shared/tools/toolCommandPath.ts'
 import { reactive, ref } from 'vue'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { withPermissionHint } from '#ui/core/network/localNetworkPermission.ts'
 import { useEnvironmentsStore } from '../environments/environmentsStore.ts'
-import { t } from '../i18n/i18n.ts'
-import { withPermissionHint } from '../network/localNetworkPermission.ts'
 
 /**
  * The program that runs beside the page: its own desktop process, or for the web build another copy of

@@ -1,6 +1,6 @@
-import type { KeyBinding } from './keyBinding.ts'
+import type { KeyBinding } from '#ui/core/typing/keyBinding.ts'
 import type { ShortcutDefinition } from './shortcutRegistry.ts'
-import { createPlatformBinding } from './keyBinding.ts'
+import { createPlatformBinding } from '#ui/core/typing/keyBinding.ts'
 
 const primary = (key: string) => createPlatformBinding(key)
 const primaryShift = (key: string) => createPlatformBinding(key, true, false, true)

@@ -1,8 +1,8 @@
-import type { SendModifier } from './sendModifiers.ts'
+import type { SendModifier } from '#ui/core/typing/sendModifiers.ts'
 import { readonly, ref } from 'vue'
-import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
-import { useSettingsStore } from '../settings/settingsStore.ts'
-import { SEND_MODIFIERS } from './sendModifiers.ts'
+import { SEND_MODIFIERS } from '#ui/core/typing/sendModifiers.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 
 const toModifier = (text: string): SendModifier => SEND_MODIFIERS.find(modifier => modifier === text) ?? 'none'
 

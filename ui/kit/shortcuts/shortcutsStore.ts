@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
-import { isRunningAsApp } from '../desktop.ts'
+import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { GLOBAL_TOGGLE } from './defaultShortcuts.ts'
 
 const isOfDesktop = (id: string) => id === GLOBAL_TOGGLE || id.startsWith('workspace-git-diff.')

@@ -1,5 +1,5 @@
-import type { KeyBinding } from './keyBinding.ts'
-import { bindingKey } from './keyBinding.ts'
+import type { KeyBinding } from '#ui/core/typing/keyBinding.ts'
+import { bindingKey } from '#ui/core/typing/keyBinding.ts'
 
 export interface ShortcutConflict { shortcutId: string, binding: KeyBinding }
 

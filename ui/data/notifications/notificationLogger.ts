@@ -1,6 +1,6 @@
-import { insertNotification } from '#ui/data/notifications/notifications.ts'
-import { normalizeError } from './normalizeError.ts'
-import { serializeForLog } from './serializeForLog.ts'
+import { normalizeError } from '#ui/core/log/normalizeError.ts'
+import { serializeForLog } from '#ui/core/log/serializeForLog.ts'
+import { insertNotification } from './notifications.ts'
 
 type Metadata = Record<string, unknown>
 

@@ -1,5 +1,5 @@
-import { BASE_LOCALE, DEVELOPER_LOCALE, normalizeLocaleCode } from '../i18n/localeCodes.ts'
-import { tryParseJson } from '../json.ts'
+import { BASE_LOCALE, DEVELOPER_LOCALE, normalizeLocaleCode } from '#ui/core/i18n/localeCodes.ts'
+import { tryParseJson } from '#ui/core/json.ts'
 import { SETTINGS_KEYS } from './settingKeys.ts'
 
 export const DEFAULT_RENDERING_MODULES = ['markdown', 'gfm', 'code', 'codeCollapse', 'collapse', 'math', 'mermaid', 'links', 'citations', 'fileLinks']

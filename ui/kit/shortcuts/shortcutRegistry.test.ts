@@ -1,6 +1,6 @@
-import type { KeyBinding, KeyModifier } from './keyBinding.ts'
+import type { KeyBinding, KeyModifier } from '#ui/core/typing/keyBinding.ts'
 import { describe, expect, it, vi } from 'vitest'
-import { bindingKey, fromAccelerator, isValidBinding, normalizeKeyEvent, toAccelerator } from './keyBinding.ts'
+import { bindingKey, fromAccelerator, isValidBinding, normalizeKeyEvent, toAccelerator } from '#ui/core/typing/keyBinding.ts'
 import { ShortcutRegistry } from './shortcutRegistry.ts'
 
 const binding = (key: string, ...modifiers: KeyModifier[]): KeyBinding => ({ key, modifiers })

@@ -1,6 +1,6 @@
-import type { KeyBinding } from './keyBinding.ts'
-import { Result } from '../result.ts'
-import { bindingsEqual, isValidBinding } from './keyBinding.ts'
+import type { KeyBinding } from '#ui/core/typing/keyBinding.ts'
+import { Result } from '#ui/core/result.ts'
+import { bindingsEqual, isValidBinding } from '#ui/core/typing/keyBinding.ts'
 import { ShortcutConflictDetector } from './shortcutConflictDetector.ts'
 
 export interface ShortcutDefinition {

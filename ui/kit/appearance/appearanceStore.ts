@@ -1,10 +1,10 @@
-import type { Result } from '../result.ts'
+import type { Result } from '#ui/core/result.ts'
 import type { AccentId, BaseId } from './palettes.ts'
 import { useLocalStorage, usePreferredDark } from '@vueuse/core'
 import { defineStore } from 'pinia'
 import { computed, reactive, shallowRef, watch } from 'vue'
-import { isDesktopMac, isRunningAsApp } from '../desktop.ts'
-import { useSettingsStore } from '../settings/settingsStore.ts'
+import { isDesktopMac, isRunningAsApp } from '#ui/core/desktop.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { codeThemeList } from './codeThemes.ts'
 import { ACCENT_IDS, accentScale, applyScale, BASE_IDS, baseScale } from './palettes.ts'
 

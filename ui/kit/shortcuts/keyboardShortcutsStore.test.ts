@@ -3,10 +3,10 @@ import { sql } from 'drizzle-orm'
 import { createPinia, disposePinia, getActivePinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { createPlatformBinding } from '#ui/core/typing/keyBinding.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
-import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
-import { createPlatformBinding } from './keyBinding.ts'
 import { useKeyboardShortcutsStore } from './keyboardShortcutsStore.ts'
 
 beforeEach(async () => {

@@ -1,9 +1,9 @@
-import type { WorkspaceDatabase } from '#ui/data/database/workspaceDatabase.ts'
+import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { schemaSettings } from '#ui/data/schema/schema.ts'
+import { schemaSettings } from '../schema/schema.ts'
 import { PASSPHRASE_META_KEY, SETTINGS_KEYS } from './settingKeys.ts'
 import { useSettingsStore } from './settingsStore.ts'
 

@@ -1,7 +1,7 @@
-import { t } from '../i18n/i18n.ts'
-import { formatList } from '../i18n/languageFormats.ts'
-import { beginningOf } from '../texts/beginningOf.ts'
-import { withoutPiledSigns } from '../texts/withoutPiledSigns.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { formatList } from '#ui/core/i18n/languageFormats.ts'
+import { beginningOf } from '#ui/core/texts/beginningOf.ts'
+import { withoutPiledSigns } from '#ui/core/texts/withoutPiledSigns.ts'
 
 /** The program fills these in itself; they hold nothing of the user's. */
 const BUILT_IN = ['ENVIRONMENT_NAME', 'LOCAL_DATE', 'LOCAL_DATE_TIME', 'LOCAL_TIMEZONE']

@@ -1,6 +1,6 @@
 import type { ComputedRef, MaybeRefOrGetter } from 'vue'
 import { computed, toValue } from 'vue'
-import { formatShortcutBinding } from './keyBinding.ts'
+import { formatShortcutBinding } from '#ui/core/typing/keyBinding.ts'
 import { useKeyboardShortcutsStore } from './keyboardShortcutsStore.ts'
 
 /** A control's label with the keys that do the same: "Search (Ctrl+K)". */

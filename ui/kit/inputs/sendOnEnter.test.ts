@@ -1,9 +1,9 @@
-import type { SendModifier } from './sendModifiers.ts'
+import type { SendModifier } from '#ui/core/typing/sendModifiers.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
-import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
-import { useSettingsStore } from '../settings/settingsStore.ts'
+import { SETTINGS_KEYS } from '#ui/data/settings/settingKeys.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { isSendKeyPress, useSendOnEnter } from './sendOnEnter.ts'
 
 function enter(held: Partial<KeyboardEvent> = {}) {

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { schemaSettings } from '#ui/data/schema/schema.ts'
-import { useSettingsStore } from '../settings/settingsStore.ts'
+import { useSettingsStore } from '#ui/data/settings/settingsStore.ts'
 import { useAppearanceStore } from './appearanceStore.ts'
 
 const root = document.documentElement
