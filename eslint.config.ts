@@ -31,6 +31,18 @@ export default antfu({
   // A longer line needs a name for one of its parts, or a list written line by line. One long text or pattern may stand as it is.
   rules: { 'style/max-len': ['error', { code: 160, ignoreComments: true, ignorePattern: '^import |^ *[A-Z]+ |^[A-Z\\d]|`\\(?SELECT |sql`|\\.raw`|[\\s(](?:\'[^\']{100}|`[^`]{100}|/\\S.{99})' }] },
 }, {
+  files: ['**/*.vue'],
+  rules: {
+    // The same, and one list of classes may stand as it is.
+    'vue/max-len': ['error', {
+      code: 160,
+      ignoreComments: true,
+      ignorePattern: '^import |^ *(?:<[\\w.]+ )?class="[^"]*"(?: ?/?>)?$|^[^<"]*[\\s(](?:\'[^\']{100}|`[^`]{100}|/\\S.{99})',
+    }],
+    // A start tag takes one line, or one for each attribute: break after its name, and "lint -- --fix" does the rest.
+    'vue/max-attributes-per-line': ['error', { singleline: 99, multiline: 1 }],
+  },
+}, {
   files: ['main/**/*.ts'],
   // When the log cannot be renamed, its next line tries again.
   ignores: ['**/*.test.ts', 'main/shell/system/files.ts', 'main/shell/log/logFile.ts'],
