@@ -17,6 +17,8 @@ export default mergeConfig(viteConfig, defineConfig({
   test: {
     setupFiles: ['test/freshHome.ts'],
     silent: 'passed-only',
+    // Otherwise lines about `localStorage` overwrite the names of failed tests in a log.
+    execArgv: ['--disable-warning=ExperimentalWarning'],
     testTimeout: 120_000,
     // Many tests start a browser and the program, which are several processes each.
     maxWorkers: '100%',
