@@ -3,7 +3,7 @@ import { drawBitmap } from '#ui/context/reading/drawPicture.ts'
 export interface PictureFittingRequest {
   picture: Blob
   isPhoto: boolean
-  /** It may have clear parts, which get a ground. */
+  /** The picture may have clear parts, which get a ground. */
   isClear?: boolean
   mostBytes: number
   /** The most pixels of the longer side. */

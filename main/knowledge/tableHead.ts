@@ -1,7 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 
-/** A whole file may be one passage. */
+/** A whole file may be one passage, of which so many lines are enough. */
 const MOST_LINES = 100
 
 function cellsOf(line: string, separator: string): string[] {
@@ -26,7 +26,7 @@ function findHead(beginning: string[], passage: string, separators: string[]): s
   const isRare = (isOdd: (cell: string, column: number) => boolean) => row.filter((cell, column) => cell && isOdd(cell, column)).length <= countFilled(row) / 5
   const lines = beginning.map(line => cellsOf(line, separator))
   const head = countFilled(row) > 2 ? lines.findIndex(names => isRare((_, column) => !names[column])) : -1
-  // Units may stand between. Long names fill the first passage alone.
+  // Units may stand between the names and the first row. Long names fill the first passage alone.
   const below = lines.slice(head + 1, head + 3)
   return below.length === 0 || below.some(cells => isRare((cell, column) => kindOf(cell) * kindOf(cells[column] ?? '') < 0)) ? beginning[head] : undefined
 }

@@ -22,7 +22,7 @@ export interface ExtractionWishes { contentFormat: 'markdown' | 'html', options:
 export type ExtractedPage = Omit<WebContentInfo, 'url' | 'description' | 'thumbnailDataUrl'> & {
   description?: string
   author?: string
-  /** Where the page leads on by itself, as browsers do. */
+  /** The address to which the page sends browsers on, if it says little itself. */
   leadsTo?: string
 }
 
@@ -75,7 +75,7 @@ function forgetScriptNotes(document: Document): void {
 const GATES = 'form[action*="/errors/validateCaptcha"], iframe[src*="_Incapsula_Resource"]'
 const isGate = (document: Document, address: string): boolean => document.querySelector(GATES) !== null || /^consent\.[^.]+\./.test(new URL(address).host)
 
-/** In seconds. Later the page loads itself anew, or somebody has read it. */
+/** In seconds. A page that leads on later is meant to be read before, or only loads itself anew. */
 const SOON = 5
 
 /** Where a mark in the page leads browsers on. Within <noscript>, one of the same site leads to a note that scripts are needed. */

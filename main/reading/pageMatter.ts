@@ -1,12 +1,13 @@
 const MENUS = 'nav, [role="navigation"], [role="search"], [role="menu"], [role="menubar"]'
 const EDGES = `header, footer, aside, dialog,
   [role="banner"], [role="contentinfo"], [role="complementary"], [role="dialog"], [role="alertdialog"]`
+/** Where pages say themselves what they are about. */
 const MATTER = 'main, article, [role="main"]'
-/** So much of the text lies in the part that stands for the whole page. */
+/** A part stands for the whole page if this share of the text lies in it. */
 const NEARLY_ALL = 0.8
 
 const HIDDEN = ':is([hidden], [style*="display:none"], [style*="display: none"]):not([id], [role])'
-/** Such as "Sold out", for another moment. Longer hidden texts open, as do parts that a button names, and tabs. */
+/** In letters. A shorter hidden text, such as "Sold out", is meant for another moment. Longer ones can be opened, as can parts that a button names, and tabs. */
 const LONGEST_NOTE = 20
 
 export function readText(part: Element): string {
@@ -41,15 +42,15 @@ export function markMatter(document: Document): string {
   return '[data-matter]'
 }
 
-/** The package drops the text of some elements, whatever it is told. */
+/** Rewrites elements whose text Defuddle, which extracts the page, would drop whatever its options are. */
 export function prepareForPackage(document: Document): void {
-  // Drawings come as a book of marks. Their words are enough.
+  // The markup of a drawing would be longer than the page. The words in it are enough.
   for (const drawing of document.querySelectorAll('svg'))
     drawing.replaceWith([...drawing.querySelectorAll('text')].map(({ textContent }) => textContent).join(' '))
-  // Numbers beside lines of code are taken for the code.
+  // The numbers beside lines of code would be taken for the code.
   document.querySelectorAll('td.gutter').forEach(numbers => numbers.remove())
   document.querySelectorAll('[role="list"], [role="listitem"]').forEach(part => part.removeAttribute('role'))
-  // Of what holds a picture only this and its caption stay.
+  // Defuddle keeps only the picture and its caption of such elements.
   for (const box of document.querySelectorAll('figure, span')) {
     const caption = box.querySelector('figcaption')?.textContent ?? ''
     if (box.querySelector('img') && box.textContent!.trim() !== caption.trim())

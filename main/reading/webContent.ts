@@ -23,7 +23,7 @@ interface ReadingSurroundings {
 type FoundPage = Omit<ExtractedPage, 'leadsTo'> & { file?: WebFile }
 type ReadPage = FoundPage & { url: string, thumbnailDataUrl?: string }
 
-/** So many pages in a row may lead on to another one. */
+/** How many pages in a row may lead on to another page. */
 const MOST_STEPS = 5
 
 const normalizeWebsiteContentFormat = (format: unknown) => format === 'html' ? 'html' : 'markdown'

@@ -2,9 +2,9 @@ import { changeOutsideCode } from '../render/codeRanges.ts'
 import { trimFormula } from '../render/formulaOrText.ts'
 import { keepPipesInCells } from '../render/keepPipesInCells.ts'
 import { normalizeMathDelimiters } from '../render/normalizeMathDelimiters.ts'
-import { DOLLAR } from '../render/steps/promptStep.ts'
+import { DOLLAR } from '../render/standIns.ts'
 
-/** Stands for a sign that has to stay. */
+/** Stands for a dollar sign whose backslash has to stay. */
 const WRITTEN_DOLLAR = '\uFDD4'
 const FORMULA = /(?<=\\\()(?:(?!\\[()[\]]).)+(?=\\\))/g
 

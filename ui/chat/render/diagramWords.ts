@@ -1,13 +1,13 @@
 import { quote, quoteLabels } from './quoteLabels.ts'
 
-/** Signs for pictures that the page does not have. Of one that stands alone, its name is left. */
+/** Icons, whose pictures the page does not have. Where an icon stands alone, its name is left. */
 const ICONS = /^[ \t]*::icon\(.*|\bfa[a-z]?:fa-(?:[\w-]+[ \t]+(?=[^\s\])}"|]))?/gm
 
 const MIND_MAP = /^[ \t]*mindmap[ \t]*$/m
 /** "Costs (2 million)", of which only the part in brackets would be shown. */
 const BRACKETED = /^([ \t]+)((?!%%|::|root\b)[^\s()[\]{}][^()[\]{}\n]*[ \t]\((?!\().*)$/gm
 
-/** Keeps words that would be missing from a drawing. */
+/** Prepares a diagram for its first drawing, so that no words are missing from it. */
 export function keepWords(text: string): string {
   const words = text.replace(ICONS, '')
   return MIND_MAP.test(words) ? words.replace(BRACKETED, (_, indentation: string, line: string) => `${indentation}(${quote(line)})`) : words
@@ -31,7 +31,7 @@ const MENDS: [opening: RegExp, mend: (text: string) => string][] = [
   [/^[ \t]*xychart\b/m, quoteChart],
 ]
 
-/** Writes a diagram that cannot be drawn so that its words are no signs of the diagram. */
+/** Writes a diagram that could not be drawn anew for a second try: signs within its words no longer belong to the diagram. */
 export function markWords(text: string): string {
   const mend = MENDS.find(([opening]) => opening.test(text))?.[1] ?? quoteLabels
   return mend(text)

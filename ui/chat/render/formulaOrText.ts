@@ -1,3 +1,4 @@
+/** What a pattern with the flag "y" finds right at this place. */
 export function matchAt(pattern: RegExp, text: string, at: number): string | undefined {
   pattern.lastIndex = at
   return pattern.exec(text)?.[0]
@@ -22,7 +23,7 @@ const PRICE_END = /(?<=\d)\$(?![\\^_])|(?<=\d[ \u00A0])\$(?=\/\p{L}+[\s.,;)]|[.,
 export const PRICE_LEVEL = /\$+(?= ?[),:;–—](?![$:=\\]))|\${3,}/y
 
 /** What stands behind "$$" in "| $$ | $$$ |" or "Price: $$", and is no formula. */
-export function isPlain(text: string, isAlone = false): boolean {
+export function isTextBehindDollars(text: string, isAlone = false): boolean {
   return !/[\\^_{]/.test(text) && (text.includes('$') || (!isAlone && !text.includes('=') && /\p{L}{3}|\p{Lo}|^[^\p{L}\d]*$/u.test(text)))
 }
 
@@ -30,7 +31,7 @@ const REST_OF_LINE = /.*/y
 /** Whether "$$" that nothing closes is a level of prices, and no formula whose lines are still to come. */
 function isPriceBefore(text: string, at: number): boolean {
   const rest = matchAt(REST_OF_LINE, text, at)!
-  return rest.trim() !== '' && isPlain(rest)
+  return rest.trim() !== '' && isTextBehindDollars(rest)
 }
 
 /** What stands at a dollar sign that opens no pair: a formula before the next code, a row of signs as it is, or signs of money. */
@@ -42,12 +43,12 @@ export function readDollar(text: string, at: number, codeStart = text.length): {
   const word = /\S*$/.exec(text.slice(Math.max(0, at - 200), at))![0]
   // The last sign stays as it is: nothing could close it. Only behind several signs the line is read, or one with many prices would take long.
   const isMoney = source === '$' ? text.includes('$', at + 1) : isPriceBefore(text, at + source.length)
-  // So does one in an address.
+  // A dollar sign in an address stays, too.
   return { source, isMoney: isMoney && !word.includes('://') }
 }
 
 /** What stands in the brackets of "Dear \[Name\]", "\[ \] Yes", "create\[code || name\]" and "\[[Guide](https://a.example)\]", and is no formula. */
-export function isBracketed(text: string): boolean {
+export function isTextInBrackets(text: string): boolean {
   return /^\s?$|\]\((?:https?:|#)/.test(text) || (!/^\s|[\\^=+<>{}\n]|(?<!\p{L}{3} \|?)\|/u.test(text) && /\p{L}{3}|\p{Lo}|^(?:\d{1,3}|\.{3}|…)$/u.test(text))
 }
 

@@ -13,7 +13,7 @@ function formulaOf(node: Element): string {
   return formula
 }
 
-/** Reads formulas before line breaks become blanks: a comment in a formula ends with its line. */
+/** Reads the formulas that this program has drawn, before line breaks become blanks: a comment in a formula ends with its line. */
 export function readFormulas() {
   return (tree: Root): void => visit(tree, 'element', (node) => {
     if (node.tagName !== 'span' || !['katex', 'katex-display'].some(name => hasClass(node, name)))
@@ -36,7 +36,7 @@ function sourceOf(math: Element): string {
   return joinLines(source || String(math.properties.alttext ?? ''))
 }
 
-/** Reads the formulas of web pages. One without a source stays left out: the bare text of 10² is "102". */
+/** Reads the formulas of web pages. A formula without a source stays left out: the bare text of 10² is "102". */
 export function readPageFormulas() {
   return (tree: Root): void => {
     let formula = ''

@@ -213,7 +213,7 @@ function between(sign: string): Write {
 const plainWriting = {
   numberedItem,
   root: (node, _, state, info) => {
-    // Else addresses would get marks.
+    // The writer would put marks before signs in addresses.
     state.unsafe = []
     return state.containerFlow(node, info)
   },

@@ -1,17 +1,17 @@
 import { FENCED } from './codeRanges.ts'
-import { JOINT } from './steps/promptStep.ts'
+import { JOINT } from './standIns.ts'
 
-/** What people read as text, and markdown as signs of its own. */
+/** What people read as text, and markdown as signs of its own. Fenced code is found, too, so that nothing in it is taken for such text. */
 const TEXTS = new RegExp([
   FENCED.source,
-  // Sums, and no items: "- 50 € paid" above "= 69 € to pay", but not above "=> so it is".
+  // Sums, which are no items of a list: "- 50 € paid" above "= 69 € to pay", but not above "=> so it is".
   String.raw`(?<!^[+-] .*\n)^(?:[+-] .*\n)*[+-] .*$(?=\n= ?[^=>\s])`,
   // A line to sign on.
   String.raw`^(?= {0,3}_{5,}[ \t]*$)`,
   // The dashes of a signature, and a line across the page, which would make a heading of the text right above.
   String.raw`^(?= {0,3}--[ \t]*$)(?<=^[ \t]*[^|\s][^|\n]+[^|\s][ \t]*\n)`,
   String.raw`^(?= {0,3}(---)[ \t]*$)(?<=^[ \t]*[^|\s][^|\n]{2,}[^|\s][ \t]*\n)`,
-  // Both backslashes of "\\server\files".
+  // "\\server\files", of which markdown would drop a backslash.
   String.raw`(?<=(?<![\\\w]|\]\(<?)\\)(?=\\[\p{L}\p{N}][^\s\\]*\\[\p{L}\p{N}])`,
   // The brackets of "Ann Lee <ann@a.example>", without which mail programs take no list of addresses.
   String.raw`(?<=[\p{Lu}\p{Lo}][^\s<>]*(?<!:) <)(?=[\w.+-]+@[\w.-]+>)`,

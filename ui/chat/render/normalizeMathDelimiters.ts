@@ -1,7 +1,7 @@
 import type { Range } from './codeRanges.ts'
 import { findCodeRanges } from './codeRanges.ts'
-import { isBracketed, isPlain, matchAt, PRICE_LEVEL, readDollar, trimFormula } from './formulaOrText.ts'
-import { DOLLAR } from './steps/promptStep.ts'
+import { isTextBehindDollars, isTextInBrackets, matchAt, PRICE_LEVEL, readDollar, trimFormula } from './formulaOrText.ts'
+import { DOLLAR } from './standIns.ts'
 
 const PAIRS = [['\\[', '\\]'], ['$$', '$$'], ['\\(', '\\)']] as const
 /** Models often write these blocks without signs around them. */
@@ -94,13 +94,14 @@ export function normalizeMathDelimiters(markdown: string, { isDollarText = false
     const formula = markdown.slice(at + 2, close)
     // A table row has no lines for a displayed formula.
     const isInTable = line.trimStart().startsWith('|')
-    const isPriceLevel = pair[0] === '$$' && (markdown[close + 2] === '$' || (isInTable && formula.includes('\n')) || isPlain(formula, isAlone(formula, line)))
+    const isPriceLevel = pair[0] === '$$'
+      && (markdown[close + 2] === '$' || (isInTable && formula.includes('\n')) || isTextBehindDollars(formula, isAlone(formula, line)))
     if (isPriceLevel) {
       write(DOLLAR.repeat(2))
       continue
     }
-    // In "\\[2pt]" a line of a formula ends.
-    if (pair[0] === '\\[' && (markdown[at - 1] === '\\' || isBracketed(formula))) {
+    // "\\[2pt]" ends a line within a formula, and opens none.
+    if (pair[0] === '\\[' && (markdown[at - 1] === '\\' || isTextInBrackets(formula))) {
       write(pair[0])
       continue
     }

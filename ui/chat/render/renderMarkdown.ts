@@ -7,8 +7,8 @@ import { createMarkdownProcessor } from './markdownProcessor.ts'
 import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
+import { keepLines, markUnclosedCode, TYPED_CODE } from './promptLines.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
-import { keepLines, markUnclosedCode, TYPED_CODE } from './steps/promptStep.ts'
 import { joinEmphasis } from './unspacedText.ts'
 
 /** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */

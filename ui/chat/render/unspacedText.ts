@@ -2,7 +2,7 @@ import type { Link, Root, Text } from 'mdast'
 import type { VFile } from 'vfile'
 import { visit } from 'unist-util-visit'
 import { findCodeRanges } from './codeRanges.ts'
-import { JOINT } from './steps/promptStep.ts'
+import { JOINT } from './standIns.ts'
 
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\u3000-\u303F\uFF00-\uFFEF]/u
 /** Asterisks or tildes between a sign and a letter: without a blank on either side the parser takes them for text. */

@@ -8,7 +8,7 @@ export interface AttachmentPromptParts {
   webpagePart?: string
   youTubeLinkPart?: string
   imageParts?: ImagePart[]
-  /** Also of those that could not be read, and are missing among the parts. */
+  /** Also names pictures that could not be read, and are missing among the parts. */
   pictureNames?: string[]
 }
 

@@ -128,7 +128,7 @@ export function buildWebpageAttachmentContent(page: Partial<WebContentInfo>): { 
     return { metadata, content }
 
   const facts = { 'Title': title, 'Description': description, 'URL': textOf(page.url), 'OG Image': openGraph?.image, 'Twitter Image': twitter?.image }
-  // Most stand in the text already.
+  // Most addresses stand in the text already.
   const named = new Set(content.match(/https?:[^\s<>)]+/g))
   const links = Object.entries(page.links ?? {}).flatMap(([label, address]) => named.has(address) ? [] : [`- [${label}](${address})`])
   const showsImage = extractMarkdownImageUrls(content).length > 0 || content.match(HTML_IMAGE)

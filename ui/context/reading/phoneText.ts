@@ -1,7 +1,7 @@
 import { isUtf8 } from '#shared/web/markedEncoding.ts'
 
 const CARDS = /^\s*BEGIN:V(?:CARD|CALENDAR)\b/i
-/** Photos of contacts, and files of appointments. */
+/** Photos of contacts and files of appointments, which are written as codes. */
 const FILE = /^([^:\n]{0,500};(?:ENCODING=)?(?:B|BASE64)(?:;[^:\n]{0,500})?:).+/gim
 /** Phones write "Niccolò" as "N;ENCODING=QUOTED-PRINTABLE:=4E=69=63=63=6F=6C=C3=B2", also over several lines. */
 const CODED = /^([^:\n]{0,500};ENCODING=QUOTED-PRINTABLE[^:\n]{0,500}:)((?:.*=\n)*.*)/gim
@@ -26,7 +26,7 @@ export function joinCardLines(bytes: Uint8Array): Uint8Array {
   for (let place = 0; place < bytes.length; place++) {
     const byte = bytes[place]!
     const isFolded = byte === LINE_END && (bytes[place + 1] === BLANK || bytes[place + 1] === TAB)
-    // Behind "=" the blank may belong to a coded text.
+    // Behind "=" the blank may belong to a coded text, so `readCards` decides.
     if (isFolded && joined[length - 1] !== EQUALS)
       place++
     else if (byte !== RETURN)

@@ -9,7 +9,7 @@ const HEAD = 8000
 /** Web pages that Safari saves are binary files, but begin with letters. */
 const isBinary = (bytes: Uint8Array) => bytes.subarray(0, HEAD).includes(0) || new TextDecoder('latin1').decode(bytes.subarray(0, 8)) === 'bplist00'
 
-/** Its bytes are the text already. */
+/** Whether the bytes can be stored as a text as they are. */
 export const isPlainUtf8 = (bytes: Uint8Array): boolean => !markedEncoding(bytes) && !isBinary(bytes) && isUtf8(bytes)
 
 async function decoderOf(bytes: Uint8Array): Promise<Pick<TextDecoder, 'decode'>> {
@@ -56,7 +56,10 @@ function withoutRowsOfZeros(bytes: Uint8Array): Uint8Array {
   return hasLetters && !before.some(isStray) && !rest.subarray(0, HEAD).some(isStray) ? withoutZeros(bytes) : bytes
 }
 
-/** Text in whatever way it was written: many spreadsheets still export their tables in the encoding of old Windows. */
+/**
+ * The text of a file, whatever its encoding: many spreadsheets still export their tables in that of old Windows.
+ * Leaves out what would fill a prompt and tells a model nothing.
+ */
 export async function decodeText(file: Uint8Array): Promise<string> {
   const bytes = joinCardLines(withoutRowsOfZeros(file))
   if (!markedEncoding(bytes) && isBinary(bytes))

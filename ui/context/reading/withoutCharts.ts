@@ -1,3 +1,4 @@
+/** In letters: longer drawings and programs are left out. */
 const LONGEST = 10_000
 
 /** A drawing, or a program with all its data. Short ones may be what the notebook is about, and tables have no other text. */
@@ -23,7 +24,7 @@ export function withoutCharts(text: string): string {
     return hasCharts ? JSON.stringify(notebook, null, 1) : text
   }
   catch {
-    // A text about notebooks.
+    // A text that only mentions notebooks.
     return text
   }
 }

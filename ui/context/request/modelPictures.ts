@@ -1,5 +1,5 @@
 import { fitPicture, MOST_BYTES } from '#ui/models/call/refusals/fitPicture.ts'
-import { withoutNotes } from '#ui/models/call/request/withoutNotes.ts'
+import { withoutPictureNotes } from '#ui/models/call/request/withoutPictureNotes.ts'
 import { HEAD_LENGTH, sniffMimeType } from '../reading/fileKind.ts'
 import { readBytes } from '../reading/unreadableFile.ts'
 
@@ -40,7 +40,7 @@ export async function toModelPicture(
   const isKnown = KNOWN_TO_MODELS.includes(mediaType)
   const isTurned = mediaType === 'image/jpeg' && IS_TURNED.test(textOf(beginning, 0, NOTES_LENGTH))
   if (isKnown && !isTurned && file.size <= mostBytes)
-    return { image: withoutNotes(await readBytes(file)), mediaType }
+    return { image: withoutPictureNotes(await readBytes(file)), mediaType }
   try {
     const isPhoto = isKnown || (mediaType === 'image/webp' && isOpaqueWebp(beginning))
     const fitted = await fitPicture(file.slice(0, file.size, mediaType || storedType), { source, isPhoto, mostBytes }, signal)
@@ -50,7 +50,7 @@ export async function toModelPicture(
     if (!isKnown || signal?.aborted)
       throw error
     // Damaged, or too large to be drawn. Models may read it all the same.
-    return { image: withoutNotes(await readBytes(file)), mediaType }
+    return { image: withoutPictureNotes(await readBytes(file)), mediaType }
   }
 }
 

@@ -94,7 +94,7 @@ async function composeOnce(
     signal.throwIfAborted()
     counter.add(piece)
     await writeChunks(() => cutter.take(piece))
-    // A single chunk for the whole file is only stored at its end.
+    // With the method "file" there is one chunk, which is stored at the end.
     if (piece.pageNumber && isResumable(item) && method !== 'file' && await writer.flush())
       onPageStored?.(piece.pageNumber)
   }

@@ -27,7 +27,7 @@ const firstPlaceholders = new Map<string, string>()
 
 /**
  * Makes "[PERSON_1-ab12]" of "[PERSON_1]": the model numbers the people of each passage anew, and one number would seem to be one person in all of them.
- * Who has a mark from another passage of the document keeps that.
+ * People whose full name was found in another passage of the document keep the placeholder that they have there.
  */
 export function markPlaceholders(scrubbed: string, original: string, itemId: string, mark: string): string {
   const names = findNames(scrubbed, original)

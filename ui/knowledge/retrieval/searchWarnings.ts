@@ -47,7 +47,7 @@ export function tellNotSearched(stack: KnowledgeStackRow, reason: string): void 
     warnOnce(`${stack.id} ${reason}`, message, stack.id)
 }
 
-/** Personal data could not be removed. */
+/** For when personal data could not be removed. */
 export function tellNothingSent(reason: string): void {
   warn('piiScrubbing', t('knowledgeStack.sources.nothingSent', { reason }))
 }

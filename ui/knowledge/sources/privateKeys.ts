@@ -1,4 +1,4 @@
-/** Files with keys have any name, and some hold other texts, too. */
+/** Keys are found by their text: their files have any name, and some hold other texts, too. */
 const PRIVATE_KEYS = /-----BEGIN ([A-Z ]{0,20}PRIVATE KEY(?: BLOCK)?)-----(?:(?!-----)[\s\S]){0,99999}-----END \1-----/g
 
 export const withoutPrivateKeys = (text: string): string => text.replace(PRIVATE_KEYS, '')
@@ -9,7 +9,7 @@ const LONGEST_KEY = 100_000
 function findOpenKey(text: string): number {
   const begin = text.lastIndexOf('-----BEGIN ')
   const isOpen = begin >= 0 && text.length - begin < LONGEST_KEY && !/-----END [A-Z ]+-----/.test(text.slice(begin))
-  // The first line itself may be cut. After a capital letter, dashes end a last line.
+  // The key's first line itself may be cut. Dashes after a capital letter end the last line of a key instead.
   return isOpen ? begin : text.search(/(?<![-A-Z])-{1,5}[BEGIN]{0,5}$/)
 }
 

@@ -2,7 +2,7 @@ import type { Root } from 'mdast'
 import type { VFile } from 'vfile'
 import { toString } from 'mdast-util-to-string'
 import { visit } from 'unist-util-visit'
-import { DOLLAR } from './promptStep.ts'
+import { DOLLAR } from '../standIns.ts'
 
 /** "30", "= 30", "ca. 5", "−2", "$30", ".5". */
 const NUMBER = new RegExp(String.raw`^=?\s*(?:ca\.\s*)?[+−-]?[\p{Sc}${DOLLAR}]?\s*\.?\p{N}`, 'u')

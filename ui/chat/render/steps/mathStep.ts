@@ -4,7 +4,7 @@ import { visitParents } from 'unist-util-visit-parents'
 import { element } from '../codeBlockParts.ts'
 import { hasClass } from '../elementClasses.ts'
 import { renderingText } from '../renderingTexts.ts'
-import { resolveStandIns } from './promptStep.ts'
+import { resolveStandIns } from '../standIns.ts'
 
 /** Sets formulas. One that cannot be read stays as it was written, with a note. */
 export function mathStep() {

@@ -2,7 +2,7 @@ import type { Nodes, Root } from 'mdast'
 import type { VFile } from 'vfile'
 import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
-import { DOLLAR } from './promptStep.ts'
+import { DOLLAR } from '../standIns.ts'
 
 const LETTERS = String.raw`\p{sc=Latin}\p{sc=Greek}`
 const MONEY = String.raw`\p{Sc}${DOLLAR}`

@@ -17,7 +17,7 @@ export function readRtf(bytes: Uint8Array): string {
 /** A word with its number, a byte, a symbol, a brace, or text. Line ends of the file mean nothing. */
 const TOKEN = /\\([a-z]+)(-?\d+)? ?|\\'([0-9a-f]{2})|\\([^a-z])|([{}])|([^\\{}\r\n]+)|[\r\n]+/giy
 
-/** Words that stand for a text. */
+/** The texts that control words stand for. */
 const TEXTS: Record<string, string> = {
   par: '\n',
   sect: '\n',
@@ -60,7 +60,7 @@ class RtfReader {
     for (let token = this.tokens.exec(this.source); token; token = this.tokens.exec(this.source)) {
       const [, word, number, byte, symbol, brace, text] = token
       const { group } = this
-      // After these two, the word that tells the group's kind may still come.
+      // Behind a star or binary data, the word that tells the group's kind may still come.
       if (symbol === '*') {
         group.isOptional = true
         continue
@@ -185,17 +185,17 @@ class RtfReader {
     const shown = showField(written, parts.isInHeader, text => this.readAside(text))
     if (shown) {
       parts.lines.add(shown)
-      // How many pages there are, only the result says.
+      // The number of pages stands only in the result, which is then read, too.
       field.isSkipped = shown !== PAGE_COUNT
     }
   }
 
-  /** What comes next in the file. */
+  /** What comes next in the file, without reading on. */
   private ahead(length: number): string {
     return this.source.slice(this.tokens.lastIndex, this.tokens.lastIndex + length)
   }
 
-  /** Reads a piece of the file by itself. */
+  /** Reads a piece of the file like a document of its own. */
   private readAside(written: string): string {
     return new RtfReader(`{\\rtf1\\ansicpg${this.fonts.codePage} ${written}}`).read()
   }

@@ -12,7 +12,7 @@ const FORM_FIELD = /^[^}]*?\bFORM(?:CHECKBOX|DROPDOWN)\b/
 /** In Japanese texts, a word with its reading or a sign in a circle. */
 const EQUATION_FIELD = /^(?:[{\s]|\\[a-z]+-?\d*)*eq\s/i
 
-/** As much of a field as holds its name, which may stand behind words for its look. */
+/** The part of a field that holds the field's name, which may stand behind words for its look. */
 const beginningOf = (field: string) => field.slice(0, 300)
 
 export const isEquation = (field: string): boolean => EQUATION_FIELD.test(beginningOf(field))

@@ -14,7 +14,7 @@ export class RtfLines {
     return this.ended + this.open
   }
 
-  /** Where the next text will begin in its line. */
+  /** Where in the line the next text will begin. */
   get end(): number {
     return this.open.length
   }
@@ -29,7 +29,7 @@ export class RtfLines {
     this.open += text
   }
 
-  /** Takes back what was written from there on. */
+  /** Takes back what was written from this place on, and answers with it. */
   cut(start: number): string {
     const text = this.open.slice(start)
     this.open = this.open.slice(0, start)

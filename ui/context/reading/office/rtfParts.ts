@@ -10,7 +10,7 @@ import { nameStruck } from './struckText.ts'
 export class RtfParts {
   /** The lines of the document, or of the page header that is being read. */
   lines = new RtfLines()
-  /** Who wrote the next comment. */
+  /** The author of the next comment, whom the file names before it. */
   author = ''
   private readonly sections = new RtfSections()
   private header?: { kind: string, group: RtfGroup, linesBefore: RtfLines }
@@ -54,7 +54,7 @@ export class RtfParts {
   obey(word: string, value: number | undefined, group: RtfGroup): void {
     this.sections.obey(word, value)
     if (word === 'par' || word === 'cell' || word === 'row') {
-      // Of a deleted paragraph the number would be left.
+      // Without this, the number of a deleted paragraph would be left.
       if (word === 'par' && group.isHidden && this.listNumber?.end === this.lines.end)
         this.lines.cut(this.listNumber.start)
       this.listNumber = undefined

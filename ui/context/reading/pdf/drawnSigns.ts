@@ -2,12 +2,13 @@ import type { PDFPageProxy } from 'pdfjs-dist'
 import { OPS } from 'pdfjs-dist'
 import { logWarn } from '#ui/core/log/log.ts'
 
+/** Steps that move on to where the next text is drawn. */
 const MOVES = new Set([OPS.moveText, OPS.setLeadingMoveText, OPS.nextLine, OPS.setTextMatrix])
 
-/** The key of what lies in the page itself. */
+/** The key for the signs of the page itself; those of a note have its id. */
 export const PAGE = ''
 
-/** The letters of each sign, as the file writes them, for the page and for each note on it. An empty sign stands where a text moves, a line break where one begins. */
+/** The letters of each sign, as the file writes them, for the page and for each note on it. An empty sign stands where the text moves on, a line break where a text begins. */
 export async function readDrawnSigns(page: PDFPageProxy): Promise<ReadonlyMap<string, readonly string[]>> {
   const signs = new Map<string, string[]>([[PAGE, []]])
   try {

@@ -1,16 +1,16 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { heightOf, isLevel, leftOf, sizeOf } from './textPlaces.ts'
 
-/** More large letters are those of a map or a drawing, and would take minutes. */
+/** Where a page has more large letters, it is a map or a drawing, and comparing them all would take minutes. */
 const MOST_INITIALS = 50
 
-/** Of most texts. On a map each letter may be a text. */
+/** The size that most texts have, by the middle one: on a map each letter may be a text. */
 function usualSizeOf(texts: readonly TextItem[]): number {
   const sizes = texts.filter(({ str }) => str.trim()).map(sizeOf).sort((a, b) => a - b)
   return sizes[Math.floor((sizes.length - 1) / 2)] ?? 0
 }
 
-/** The lines that begin beside a large letter, from the first to the last. */
+/** The lines that begin beside a large letter, from the top down. */
 function linesBeside(initial: TextItem, texts: readonly TextItem[]): TextItem[] {
   const [size, end] = [sizeOf(initial), leftOf(initial) + initial.width]
   return texts.filter((text) => {

@@ -1,16 +1,18 @@
 /** Both halves of a word that was broken at the end of a line. */
 const BROKEN_WORD = /(?<=\p{L}{2})([\u2010\xAD-])\n(?=(\p{Ll}{2,}))/gu
+/** Behind a hyphen these words begin anew: "Vor- und Nachteile". */
 const LINKING_WORD = /^(?:und|oder|bis|and|or|to)$/
 const MAX_WORD = 60
 
-/** In signs. */
+/** In signs. Shorter lines may end anywhere. */
 const LONG_LINE = 50
 /** Where words are broken, every fifth line or so ends in a hyphen. */
 const BREAKS_NO_WORDS = { lines: 20, hyphens: 1 / 20 }
 
-/** These programs break words only where one asks for it. */
+/** Programs that break words only if their user wants it. */
 const BREAKS_ON_DEMAND = /Word|Writer|Skia/
 
+/** Whether the hyphens at the ends of lines all belong to their words. `maker` names the programs that wrote the file. */
 function breaksNoWords(text: string, maker: string): boolean {
   if (!BREAKS_ON_DEMAND.test(maker))
     return false
@@ -18,7 +20,7 @@ function breaksNoWords(text: string, maker: string): boolean {
   return lines.length >= BREAKS_NO_WORDS.lines && lines.filter(line => /\p{L}-$/u.test(line)).length <= lines.length * BREAKS_NO_WORDS.hyphens
 }
 
-/** A plain hyphen may be part of the word: "Vor- und Nachteile", "intention-to-treat", an address. */
+/** Joins words that were broken at the end of a line. A plain hyphen may be part of the word: "intention-to-treat", an address. */
 export function joinWords(text: string, maker: string): string {
   const keepsHyphens = breaksNoWords(text, maker)
   return text.replace(BROKEN_WORD, (gap, hyphen: string, rest: string, place: number) => {

@@ -33,6 +33,7 @@ export async function notesOn(page: PDFPageProxy): Promise<PdfField[]> {
 /** AutoCAD draws its own fonts as lines, and puts an invisible note with the text over them. */
 export const isCadText = ({ titleObj, contentsObj }: PdfField): boolean => titleObj?.str === 'AutoCAD SHX Text' && Boolean(contentsObj?.str.trim())
 
+/** The invisible note as a text of the page. */
 export function cadText({ contentsObj, rect }: PdfField): TextItem {
   const [left, bottom, right, top] = rect as [number, number, number, number]
   const size = Math.min(right - left, top - bottom)
@@ -51,8 +52,8 @@ function asField(note: PdfField): PdfField {
 const isSignature = ({ fieldType }: PdfField): boolean => fieldType === 'Sig'
 
 /**
- * Also what somebody has typed onto the page, as forms without fields are filled in, the comments, and what one sees of signatures.
- * With the last two alone a scan would pass for a page that was read.
+ * The fields of a page's form, and as fields also what somebody has typed onto the page, the comments, and what one sees of signatures.
+ * Of a scan, comments and signatures stay out: with them alone it would pass for a page that was read.
  */
 export async function readFields(page: PDFPageProxy, notes: readonly PdfField[], isScan: boolean): Promise<PdfField[]> {
   if (isScan)

@@ -1,8 +1,8 @@
 import type { PageViewport } from 'pdfjs-dist'
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { onOneLine } from '../tableText.ts'
-import { keepColumns } from './pdfColumns.ts'
 import { raiseNumbers } from './raiseNumbers.ts'
+import { keepColumns } from './tableColumns.ts'
 
 /** A field of a form, as the reader of PDFs gives it among other things that lie on a page. */
 export interface PdfField {

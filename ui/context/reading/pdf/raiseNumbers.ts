@@ -1,6 +1,6 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { areCents, raise } from '#ui/core/texts/raisedText.ts'
-import { levelled } from './pdfColumns.ts'
+import { levelled } from './tableColumns.ts'
 
 /** All four are parts of the size of the larger text. */
 const LARGEST_SIZE = 0.9

@@ -1,21 +1,8 @@
-import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import type { DocumentMetadata, ReadDocument, ReadingOptions, TextPiece } from '../documentReader.ts'
 import * as pdfjs from 'pdfjs-dist'
 import { logWarn } from '#ui/core/log/log.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
-import { joinAccents } from './joinAccents.ts'
-import { joinInitials } from './joinInitials.ts'
-import { joinWords } from './joinWords.ts'
-import { nameSymbols } from './nameSymbols.ts'
-import { orderTexts } from './orderTexts.ts'
-import { cadText, isCadText, notesOn, readFields } from './pageNotes.ts'
-import { partTexts } from './partTexts.ts'
-import { textOfPage } from './pdfForm.ts'
-import { partLeftward } from './rightToLeft.ts'
-import { takeAnswers } from './takeAnswers.ts'
-import { levelVertical } from './verticalText.ts'
-import { writeWholeLetters } from './wholeLetters.ts'
-import { writeAsDrawn } from './writeAsDrawn.ts'
+import { readPage } from './readPage.ts'
 // The half of the package that reads. With it loaded here, the other half starts no worker of its own.
 import 'pdfjs-dist/build/pdf.worker.mjs'
 
@@ -77,36 +64,6 @@ async function readMetadata(document: pdfjs.PDFDocumentProxy): Promise<DocumentM
   }
 }
 
-/** Their files follow no columns. */
-const DRAWING_PROGRAM = /SolidWorks PDF|Autodesk Inventor/i
-
-/** Whether the fonts of a page do not name their letters. Some have control characters for blanks, or for the dots before a page number. */
-function isUnnamed(texts: readonly TextItem[]): boolean {
-  const signs = texts.map(({ str }) => str).join('').replace(/[\s\0]/g, '').replace(/([\p{Cc}\uFFFF])\1+/gu, '$1')
-  return (signs.match(/[\p{Cc}\uFFFF]/gu)?.length ?? 0) > signs.length / 3
-}
-
-async function readPage(
-  document: pdfjs.PDFDocumentProxy,
-  pageNumber: number,
-  maker: string,
-  { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions,
-): Promise<string> {
-  const page = await document.getPage(pageNumber)
-  const { items } = await page.getTextContent({ includeMarkedContent: true })
-  const { texts: found, answers } = takeAnswers(items)
-  const written = await writeAsDrawn(page, isUnnamed(found) ? [] : found.slice(0, maxTextItemsPerPage || undefined))
-  const ordered = orderTexts(joinInitials(levelVertical(await nameSymbols(page, written))), !DRAWING_PROGRAM.test(maker))
-  const notes = await notesOn(page)
-  const texts = partLeftward(partTexts([...ordered, ...notes.filter(isCadText).map(cadText)]))
-  const isScan = answers.length === 0 && !texts.some(({ str }) => str.trim())
-  const fields = await readFields(page, notes.filter(note => !isCadText(note)), isScan)
-  page.cleanup()
-  // Some fonts have the null character for their blank.
-  const text = writeWholeLetters(textOfPage(texts, [...answers, ...fields], page.getViewport({ scale: 1 })).replaceAll('\0', ' '))
-  return joinWords(/TeX|dvips|tex2pdf/.test(maker) ? joinAccents(text) : text, maker).trimEnd().slice(0, maxCharsPerPage || undefined)
-}
-
 async function* readPages(document: pdfjs.PDFDocumentProxy, maker: string, options: ReadingOptions): AsyncGenerator<TextPiece> {
   const { startPage = 1, signal } = options
   const totalPages = document.numPages
@@ -115,7 +72,7 @@ async function* readPages(document: pdfjs.PDFDocumentProxy, maker: string, optio
     for (let pageNumber = Math.max(1, startPage); pageNumber <= totalPages; pageNumber++) {
       signal?.throwIfAborted()
       // The other pages are still read.
-      const content = await readPage(document, pageNumber, maker, options).catch((error) => {
+      const content = await document.getPage(pageNumber).then(page => readPage(page, maker, options)).catch((error) => {
         logWarn('A page of a PDF cannot be read', pageNumber, error)
         return ''
       })

@@ -1,7 +1,7 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { expect, it } from 'vitest'
-import { keepColumns } from './pdfColumns.ts'
-import { partLeftward } from './rightToLeft.ts'
+import { readLeftwardLines } from './rightToLeft.ts'
+import { keepColumns } from './tableColumns.ts'
 
 /** Texts of a line, each with its left and right end. */
 type Line = [str: string, left: number, right: number][]
@@ -24,14 +24,14 @@ it.each<[string, Line]>([
   ['The word سلام means peace', [['The word ', 20, 70], ['م', 70, 77], ['ا', 77, 80], ['ل', 80, 85], ['س', 85, 95], [' means peace', 95, 160]]],
   ['ملخص', [['م', 95, 100], ['ل', 87, 90], ['خ', 76, 80], ['ص', 66, 70]]],
 ])('reads a line that goes to the left, with a blank for each gap: %s', (text, line) => {
-  expect(partLeftward(itemsOf(line)).map(({ str }) => str).join('')).toBe(text)
+  expect(readLeftwardLines(itemsOf(line)).map(({ str }) => str).join('')).toBe(text)
 })
 
 it('keeps a word whole whose letters are texts with gaps between', () => {
-  expect(keepColumns(partLeftward(itemsOf([['م', 95, 100], ['ل', 87, 90], ['خ', 76, 80], ['ص', 66, 70]]))).join('')).toBe('ملخص')
+  expect(keepColumns(readLeftwardLines(itemsOf([['م', 95, 100], ['ل', 87, 90], ['خ', 76, 80], ['ص', 66, 70]]))).join('')).toBe('ملخص')
 })
 
 it('has a blank in a row of a Hebrew table that has only Latin names and numbers', () => {
   const texts = [...itemsOf([['עיר', 180, 200], ['שנה', 20, 40]]), ...itemsOf([['Berlin', 170, 200], ['2025', 20, 40]])]
-  expect(partLeftward(texts).map(({ str }) => str).join('')).toBe('עיר שנהBerlin 2025')
+  expect(readLeftwardLines(texts).map(({ str }) => str).join('')).toBe('עיר שנהBerlin 2025')
 })

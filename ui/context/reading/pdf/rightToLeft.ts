@@ -38,7 +38,7 @@ function isNextTo(text: TextItem, before: TextItem): boolean {
 function phrasesOf(line: readonly TextItem[]): TextItem[][] {
   const phrases: TextItem[][] = []
   let word: TextItem | undefined
-  /** Since the last word. */
+  /** The blanks since the last word. */
   let blanks: TextItem[] = []
   for (const text of line) {
     if (text.str && !text.str.trim()) {
@@ -113,7 +113,7 @@ function turnWithin(phrase: readonly TextItem[]): TextItem[] {
   const turned: TextItem[] = []
   for (let index = 0; index < phrase.length; index++) {
     let end = index
-    // Vowel signs and blanks are no texts from the right.
+    // Vowel signs and blanks do not count as leftward, but belong to the words around them.
     for (let next = index; isLeftward(phrase[index]!) && next < phrase.length && (isLeftward(phrase[next]!) || /^[\s\p{M}]*$/u.test(phrase[next]!.str)); next++)
       end = isLeftward(phrase[next]!) ? next : end
     turned.push(end > index ? turn(phrase.slice(index, end + 1)) : phrase[index]!)
@@ -149,7 +149,7 @@ function blankBetween(phrase: readonly TextItem[], next: readonly TextItem[]): T
  * Reads lines that go to the left, whichever end the file begins them at. Where a line is written from the right, the reader has no blank
  * for a gap: "פרק 12" would read "פרק12".
  */
-export function partLeftward(texts: readonly TextItem[]): TextItem[] {
+export function readLeftwardLines(texts: readonly TextItem[]): TextItem[] {
   if (!texts.some(isLeftward))
     return [...texts]
   const letters = texts.map(text => isLeftward(text) ? { ...text, str: text.str.replace(FORMS, form => form.normalize('NFKC')) } : text)

@@ -12,12 +12,12 @@ function fieldOf(texts: readonly TextItem[]): PdfField {
   }
 }
 
-/** A form that was made final has no fields any more, and all answers behind its texts. The format's mark "Tx" still stands around each answer. */
+/** Parts the texts of a page from the answers of its form. A form that was made final has no fields any more, and all answers behind its texts. The format's mark "Tx" still stands around each answer. */
 export function takeAnswers(items: readonly (TextItem | TextMarkedContent & { tag?: string })[]): { texts: TextItem[], answers: PdfField[] } {
   const texts: TextItem[] = []
   const answers: TextItem[][] = []
   let openMarks = 0
-  /** How many marks were open once that of the answer was. */
+  /** How many marks were open when an answer began, or 0 outside of answers. */
   let answerMark = 0
   for (const item of items) {
     if ('str' in item) {

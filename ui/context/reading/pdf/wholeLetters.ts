@@ -1,9 +1,9 @@
-/** Parts of letters, each before its letter. Of the others, Unicode knows the letter. */
+/** Parts of letters, each followed by its letter. For all other parts, Unicode names the letter. */
 const LETTERS = '⺒巳⺠民⻄西⻅见⻆角⻉贝⻋车⻑長⻓长⻔门⻘青⻙韦⻚页⻛风⻜飞⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻧卤⻨麦⻩黄⻫斉⻬齐⻭歯⻮齿⻯竜⻰龙⻲亀'
 
 /** Chinese and Japanese fonts have one drawing for "日" and for the part of letters that looks like it. Browsers then write the part, which no search finds. */
 export function writeWholeLetters(text: string): string {
-  // "神戸", "客户" and "客戶".
+  // Three letters share this part: "神戸" in Japanese, "客户" and "客戶" in Chinese. Other letters of the text tell which one is meant.
   const door = /[\u3041-\u30FA]/.test(text) ? '戸' : /[们这为时开业务电]/.test(text) ? '户' : '戶'
   const letters = `${LETTERS}\u2F3E${door}`
   return text.replace(/[\u2E80-\u2FD5]/g, part => letters.includes(part) ? letters[letters.indexOf(part) + 1]! : part.normalize('NFKC'))

@@ -3,11 +3,11 @@ import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { normalizeUnicode } from 'pdfjs-dist'
 import { PAGE, readDrawnSigns } from './drawnSigns.ts'
 
-/** Letters and vowel signs. */
+/** Arabic letters and vowel signs. */
 const ARABIC = /[[\p{L}\p{M}]&&\p{scx=Arab}]/gv
 const arabicIn = (text: string): string => text.match(ARABIC)?.join('') ?? ''
 
-/** Two capitals, or single signs and few pairs: "I T", "A N N A". */
+/** Whether a word is set with wide spaces between its letters: two capitals, or single signs and few pairs, as "I T" and "A N N A". */
 function isSpaced({ str }: TextItem): boolean {
   return /^\p{Lu} \p{Lu}$/u.test(str) || (/^\p{L}[\p{L}\p{P}]?(?: [\p{L}\p{P}]{1,2}){2,}$/u.test(str) && str.replaceAll(' ', '').length < 0.62 * str.length)
 }
@@ -19,7 +19,7 @@ function arabicWriter(signs: readonly string[]): Write {
   const fromEnd = signs.map(arabicIn).reverse()
   const written = fromEnd.join('')
   const read = fromEnd.map(letters => Array.from(letters).reverse().join('')).join('')
-  // The first text of the page stands last. One that is not found there may still stand before the others.
+  // The first text of the page stands last. A text that is not found before the last one is looked for everywhere.
   let end = read.length
   return ({ str }) => {
     const letters = arabicIn(str)

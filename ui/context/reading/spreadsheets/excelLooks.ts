@@ -3,7 +3,7 @@ import type { ArchiveFiles } from '../unpack.ts'
 import { raise } from '#ui/core/texts/raisedText.ts'
 import { signAt } from '../office/markup/symbolFonts.ts'
 import { strike } from '../office/struckText.ts'
-import { writeRareSigns } from './writtenSigns.ts'
+import { decodeRareLetters } from './entities.ts'
 
 function insertAt(place: number, xml: Uint8Array, tags: string): Uint8Array<ArrayBuffer> {
   const added = new TextEncoder().encode(tags)
@@ -89,7 +89,7 @@ function tellLooks(path: string, xml: string): string {
 
 function tellWhole(path: string, bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   const xml = new TextDecoder().decode(bytes)
-  const told = tellLooks(path, writeRareSigns(xml))
+  const told = tellLooks(path, decodeRareLetters(xml))
   return told === xml ? bytes : new TextEncoder().encode(told)
 }
 

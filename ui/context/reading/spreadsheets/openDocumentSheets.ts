@@ -1,9 +1,9 @@
 import type { WorkSheet } from '@e965/xlsx'
 import { raise } from '#ui/core/texts/raisedText.ts'
 import { readOpenDocumentStyles, valueOf } from '../office/markup/openDocumentStyles.ts'
+import { decodeEntities } from './entities.ts'
 import { LAST_COLUMN } from './excelLooks.ts'
 import { textBoxesIn } from './textBoxes.ts'
-import { decodeSigns } from './writtenSigns.ts'
 
 /** Rows or columns from the first up to the one behind the last. */
 type Stretch = [start: number, end: number]
@@ -43,7 +43,7 @@ export function findOpenDocumentSheets(content: string): OpenDocumentSheets {
       const [tag] = sheet.split('>', 1)
       const written = valueOf(tag!, 'table:name') ?? ''
       return [written, {
-        name: decodeSigns(written),
+        name: decodeEntities(written),
         isHidden: hidden.has(valueOf(tag!, 'table:style-name')),
         hiddenRows: findHidden(sheet, 'row'),
         hiddenColumns: findHidden(sheet, 'column'),

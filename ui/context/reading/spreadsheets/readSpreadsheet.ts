@@ -9,10 +9,10 @@ import { commentInText, onOneLine } from '../tableText.ts'
 import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { setText, showWhole } from './cellText.ts'
+import { decodeEntities, decodeRareLetters } from './entities.ts'
 import { isStruck, prepareLooks } from './excelLooks.ts'
 import { findOpenDocumentSheets, noteHidden, raiseSpans } from './openDocumentSheets.ts'
 import { findTextBoxes, withoutDrawings } from './textBoxes.ts'
-import { decodeSigns, writeRareSigns } from './writtenSigns.ts'
 
 /** Some texts in .xlsx the package gives as bytes. */
 function readLetters(text: string): string {
@@ -29,7 +29,7 @@ const authorOf = (name = '') => name === 'sheetjsghost' ? '' : readLetters(name)
 
 function addComments(cell: CellObject): void {
   // Comments that others can answer stand in the file as markup. In .xls the package takes the looks of a comment for its last letters.
-  const textOf = ({ t: text, T: isThreaded }: Comment) => isThreaded ? decodeSigns(readLetters(text)) : text.replace(/\0[\s\S]*/, '')
+  const textOf = ({ t: text, T: isThreaded }: Comment) => isThreaded ? decodeEntities(readLetters(text)) : text.replace(/\0[\s\S]*/, '')
   const comments = cell.c?.map(comment => commentInText(textOf(comment), authorOf(comment.a))).join('')
   if (comments)
     setText(cell, `${cell.w ?? cell.v ?? ''}${comments}`)
@@ -86,7 +86,7 @@ function leftoverSheet(named: SheetProps & { sheetId?: string, id?: string } = {
 interface SheetLooks {
   cellStyles: boolean
   openDocumentSheets?: OpenDocumentSheets
-  /** Those of each sheet in an .xlsx file. */
+  /** The text boxes of each sheet in an .xlsx file. */
   textBoxes?: string[][]
 }
 
@@ -144,7 +144,7 @@ function assertFewRepeats(content: string): void {
 export function readPackedSpreadsheet(files: ArchiveFiles, fileName: string): ReadDocument {
   let openDocumentSheets: OpenDocumentSheets | undefined
   for (const path of Object.keys(files).filter(path => /(?:^|\/)content\.xml$/i.test(path))) {
-    const content = writeRareSigns(new TextDecoder().decode(files[path]))
+    const content = decodeRareLetters(new TextDecoder().decode(files[path]))
     assertFewRepeats(content)
     // Charts have files of the same name in folders of their own.
     if (!path.includes('/')) {

@@ -12,7 +12,7 @@ const PLAIN_FORMATS: Record<string, string> = {
 /** A workbook in the XML of Excel 2003. */
 export function readWorkbookMarkup(markup: string, fileName: string): ReadDocument {
   const plain = markup
-    // The encoding that it names is no longer true.
+    // The first line may name the encoding of the file, but the text was decoded.
     .replace(/^\s*<\?xml[^>]*>/, '<?xml version="1.0"?>')
     .replace(/(?<=:Format=")[^"]+/g, format => PLAIN_FORMATS[format] ?? format)
   return readSpreadsheet(new TextEncoder().encode(plain), fileName, { cellStyles: true })

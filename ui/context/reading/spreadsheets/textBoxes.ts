@@ -1,21 +1,21 @@
 import type { ArchiveFiles } from '../unpack.ts'
 import { valueOf } from '../office/markup/openDocumentStyles.ts'
 import { onOneLine } from '../tableText.ts'
-import { decodeSigns } from './writtenSigns.ts'
+import { decodeEntities } from './entities.ts'
 
-/** What is said instead of a shape: the same once more, only that old programs cannot show it, or its description. */
+/** What stands in place of a shape: the same words once more for old programs, or a description. */
 const FALLBACK = /<(mc:Fallback|svg:(?:title|desc))(?=[\s>])[^<>]*(?<!\/)>[\s\S]*?<\/\1>/g
 const BOX = /<(xdr:txBody|draw:(?:text-box|custom-shape|rect|ellipse))(?=[\s>])[^<>]*(?<!\/)>([\s\S]*?)<\/\1>/g
 const BLANK = /<(?:\/(?:a|text):p|a:br|text:(?:s|tab|line-break))(?=[\s/>])[^<>]*>/g
 
 /** One line for each text box in a drawing, or in a sheet of OpenDocument. */
 export function textBoxesIn(markup: string): string[] {
-  return Array.from(markup.replace(FALLBACK, '').matchAll(BOX), ([,, box]) => onOneLine(decodeSigns(box!.replace(BLANK, ' ').replace(/<[^<>]*>/g, ''))))
+  return Array.from(markup.replace(FALLBACK, '').matchAll(BOX), ([,, box]) => onOneLine(decodeEntities(box!.replace(BLANK, ' ').replace(/<[^<>]*>/g, ''))))
     .filter(Boolean)
     .map(text => `[Text box: ${text}]`)
 }
 
-/** Without another one of its kind inside: what is left must still be whole markup. */
+/** A drawing without another of its kind inside: what is left must still be whole markup. */
 const DRAWING = /<(draw:(?:frame|custom-shape|rect|ellipse))(?=[\s>])[^<>]*(?<!\/)>(?:(?!<\1[\s>])[\s\S])*?<\/\1>/g
 
 /** In OpenDocument pictures and text boxes may lie in a cell. The package would lose the cell's own words, or add those of the box. */

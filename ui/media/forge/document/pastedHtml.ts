@@ -11,7 +11,7 @@ function cellAsText(html: string): string {
     : html
 }
 
-/** Copied from a message or from elsewhere. */
+/** Prepares what was copied from a message, a web page or another program for the editor. */
 export function readPastedHtml(html: string): string {
   const clean = withoutHandlers(html)
     // Mails and chats draw signs such as 😀.
@@ -22,7 +22,7 @@ export function readPastedHtml(html: string): string {
     .replace(/<(?:h[1-6]|th)\b[^<>]*>/gi, tag => tag.replace(/font-weight:[^;"']+/gi, 'font-weight: 400'))
     // The title of a table would become its first row.
     .replace(/(<table\b[^<>]*>\s*)<caption\b[^<>]*>([\s\S]*?)<\/caption>/gi, '<div>$2</div>$1')
-    // Word fills its empty lines.
+    // Word puts a blank into each empty line.
     .replace(/<o:p>(?:&nbsp;|\s)*<\/o:p>/gi, '')
     // Code editors colour the indentation of a line by itself. Blanks alone would be dropped.
     .replace(/(?<=<div>)<span\b[^<>]*>([ \t]+)<\/span>(<span\b[^<>]*>)/gi, '$2$1')

@@ -1,4 +1,4 @@
-/** A list that may go on. Its level is that of Word. */
+/** A list that may get further items, with the level that Word gives it. */
 interface OpenList { level: number, list: HTMLElement }
 
 /** Signs that markdown can do without: "3.", "·", "o", or none. A box says whether something is done. */
@@ -48,6 +48,7 @@ function readWordLists(body: HTMLElement): void {
   }
 }
 
+/** A list that begins another list, with no item around it. */
 const INNER_LIST = ':is(ol, ul) > :is(ol, ul):first-child'
 
 /** Copied from an inner list, items bring the outer ones along, which are empty. */

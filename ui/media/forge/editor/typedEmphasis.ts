@@ -13,14 +13,15 @@ function areSignsText({ state: { doc, schema }, range, match }: Found): boolean 
     || doc.rangeHasMark(start, start + 1, schema.marks.code!)
 }
 
-function keepSigns<Rule extends InputRule | PasteRule>(rules: Rule[] = []): Rule[] {
+/** Keeps the rules of the editor from marking a text whose signs belong to it. */
+function skipTextSigns<Rule extends InputRule | PasteRule>(rules: Rule[] = []): Rule[] {
   for (const rule of rules) {
     const mark = rule.handler as (found: Found) => void | null
     rule.handler = (found: Found) => {
       if (areSignsText(found))
         return
       const answer = mark(found)
-      // Code at its end has ended, too: what is typed next is text.
+      // Where the marked text ends in code, what is typed next is no code.
       found.state.tr.removeStoredMark(found.state.schema.marks.code!)
       return answer
     }
@@ -32,10 +33,10 @@ function keepSigns<Rule extends InputRule | PasteRule>(rules: Rule[] = []): Rule
 export function withTypedSigns(mark: Mark): Mark {
   return mark.extend({
     addInputRules() {
-      return keepSigns(this.parent?.())
+      return skipTextSigns(this.parent?.())
     },
     addPasteRules() {
-      return keepSigns(this.parent?.())
+      return skipTextSigns(this.parent?.())
     },
   })
 }

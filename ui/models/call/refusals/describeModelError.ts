@@ -118,7 +118,7 @@ const HAS_NO_CREDIT = /credit balance is too low|have any credits|all available 
 /** One vendor also says "insufficient_quota" when the tokens of a minute are used up. */
 const isQuotaOfMinute = ({ error, answer }: Refusal) => error.url.includes('aliyuncs.com') || answer.includes('#token-limit')
 
-/** OpenAI takes no more of them. */
+/** OpenAI takes no more tools. */
 const MOST_TOOLS = 128
 /** A fault in one tool's schema also names "tools". */
 const IS_ABOUT_NUMBER = /^(?=.*\btools\b).*(?:too (?:long|many)|\bmax|\b128\b)/is

@@ -26,9 +26,9 @@ async function draw(request: PictureFittingRequest, signal?: AbortSignal): Promi
 }
 
 interface Form {
-  /** It may be drawn as JPEG at once. */
+  /** The picture may be drawn as JPEG at once. */
   isPhoto: boolean
-  /** It may have clear parts, which get a ground: some models see black there. */
+  /** The picture may have clear parts, which get a ground: some models see black there. */
   isClear?: boolean
 }
 

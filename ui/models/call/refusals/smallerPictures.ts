@@ -1,6 +1,6 @@
 import type { LanguageModelV4CallOptions, LanguageModelV4Prompt } from '@ai-sdk/provider'
 import type { Mend } from './askAgain.ts'
-import { withoutNotes } from '../request/withoutNotes.ts'
+import { withoutPictureNotes } from '../request/withoutPictureNotes.ts'
 import { fitPicture, MOST_BYTES, mostBytesEach } from './fitPicture.ts'
 import { lengthOf } from './shortenPrompt.ts'
 
@@ -66,7 +66,7 @@ async function fit(picture: Picture, { isTooLarge, mostBytes, maxSide, signal }:
     if (fitted)
       [seen, mediaType] = [new Uint8Array(await fitted.arrayBuffer()), fitted.type]
   }
-  const sent = withoutNotes(seen)
+  const sent = withoutPictureNotes(seen)
   // Sent as Base64: adapters turn bytes into text one by one.
   return sent.length === bytes.length && mediaType === picture.mediaType ? picture : { ...picture, mediaType, data: { type: 'data', data: sent.toBase64() } }
 }

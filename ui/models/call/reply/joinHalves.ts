@@ -1,4 +1,4 @@
-/** The names of the columns with the line below them, where a text ends within a table. */
+/** The head of the table in which a text ends, with the line below the names, or "". */
 function findTableHead(text: string): string {
   const rows = text.split('\n')
   // The last row may be cut, or not begun.

@@ -18,7 +18,7 @@ function findPart(bytes: Uint8Array, from: number): number {
   return place < 0 ? bytes.length : place
 }
 
-/** Behind the end of the picture. Phones put further ones there, with places of their own. */
+/** The place behind the end of the picture. Phones put further pictures there, which say again where they were taken. */
 function findPictureEnd(bytes: Uint8Array, from: number): number {
   let place = bytes.indexOf(0xFF, from)
   while (place >= 0 && bytes[place + 1] !== 0xD9)
@@ -26,6 +26,7 @@ function findPictureEnd(bytes: Uint8Array, from: number): number {
   return place < 0 ? bytes.length : place + 2
 }
 
+/** The mark of the part that holds the picture itself. */
 const PICTURE_BEGINS = 0xDA
 
 /** Whether a part says how the picture is drawn: all up to the density of its points, and the colours for print and for screens. */
@@ -33,7 +34,7 @@ function isNeeded(mark: number, part: Uint8Array): boolean {
   return mark <= 0xE0 || mark === 0xEE || (mark === 0xE2 && latin.decode(part.subarray(4, 15)) === 'ICC_PROFILE')
 }
 
-/** Nothing when the file ends before its picture. */
+/** The parts that the picture needs. Nothing when the file ends before the picture. */
 function partsOfJpeg(bytes: Uint8Array): Uint8Array[] | undefined {
   const parts = [bytes.subarray(0, 2)]
   let place = findPart(bytes, 2)
@@ -53,7 +54,7 @@ function partsOfJpeg(bytes: Uint8Array): Uint8Array[] | undefined {
 /** The names of parts that say how a PNG is drawn. Those that no reader may leave out begin with a capital. */
 const NEEDED_IN_PNG = /^(?:[A-Z]|tRNS|gAMA|cHRM|sRGB|iCCP|cICP|sBIT)/
 
-/** Nothing when the file has no end. Behind it may lie what was cut off a screenshot. */
+/** The parts that the picture needs. Nothing when the file has no end; behind the end may lie what was cut off a screenshot. */
 function partsOfPng(bytes: Uint8Array): Uint8Array[] | undefined {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length)
   const parts = [bytes.subarray(0, 8)]
@@ -71,7 +72,7 @@ function partsOfPng(bytes: Uint8Array): Uint8Array[] | undefined {
 }
 
 /** The same picture, point by point, without the notes in its file: where and when it was taken, by whom, and with what. */
-export function withoutNotes(bytes: Uint8Array): Uint8Array {
+export function withoutPictureNotes(bytes: Uint8Array): Uint8Array {
   const isJpeg = bytes[0] === 0xFF && bytes[1] === 0xD8
   const parts = isJpeg ? partsOfJpeg(bytes) : latin.decode(bytes.subarray(1, 4)) === 'PNG' ? partsOfPng(bytes) : undefined
   return parts ? join(parts) : bytes

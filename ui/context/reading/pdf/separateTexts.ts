@@ -19,9 +19,12 @@ function blankBehind(text: TextItem): TextItem {
   return { ...text, str: ' ', width: 0, transform: [a, b, c, d, x + text.width * a / size, y + text.width * b / size] }
 }
 
-/** The reader parts texts by the place of the one before, which it forgets at each drawing within a page: "Total 100" and a stamped "2 of 3" would read "Total 1002 of 3". Nor does it see gaps to the left. */
-export function partTexts(texts: readonly TextItem[]): TextItem[] {
-  // `partLeftward` parts these lines.
+/**
+ * Puts in the blanks and line ends that the reader of PDFs misses. The reader measures from the text before, which it forgets at each drawing
+ * within a page: "Total 100" and a stamped "2 of 3" would read "Total 1002 of 3". Nor does it see gaps to the left.
+ */
+export function separateTexts(texts: readonly TextItem[]): TextItem[] {
+  // `readLeftwardLines` puts blanks into these lines.
   const isLeftward = texts.some(({ dir }) => dir === 'rtl')
   return texts.flatMap((text, index) => {
     const next = texts[index + 1]

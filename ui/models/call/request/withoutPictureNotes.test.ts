@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { withoutNotes } from './withoutNotes.ts'
+import { withoutPictureNotes } from './withoutPictureNotes.ts'
 
 const bytesOf = (text: string) => Uint8Array.from(text, sign => sign.charCodeAt(0))
 const textOf = (bytes: Uint8Array) => String.fromCharCode(...bytes)
@@ -16,5 +16,5 @@ it.each([
   ['a PNG', PNG + chunk('IHDR', 'a') + chunk('tEXt', 'Rome') + chunk('tRNS', 'b') + chunk('IEND', '') + chunk('IDAT', 'cut'), PNG + chunk('IHDR', 'a') + chunk('tRNS', 'b') + chunk('IEND', '')],
   ['a picture of another kind', 'GIF89a', 'GIF89a'],
 ])('takes from %s all that says nothing of how it looks', (_, written, expected) => {
-  expect(textOf(withoutNotes(bytesOf(written)))).toBe(expected)
+  expect(textOf(withoutPictureNotes(bytesOf(written)))).toBe(expected)
 })

@@ -1,0 +1,54 @@
+import type { PDFPageProxy } from 'pdfjs-dist'
+import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import type { ReadingOptions } from '../documentReader.ts'
+import { joinAccents } from './joinAccents.ts'
+import { joinInitials } from './joinInitials.ts'
+import { joinWords } from './joinWords.ts'
+import { nameSymbols } from './nameSymbols.ts'
+import { orderTexts } from './orderTexts.ts'
+import { cadText, isCadText, notesOn, readFields } from './pageNotes.ts'
+import { textOfPage } from './pdfForm.ts'
+import { readLeftwardLines } from './rightToLeft.ts'
+import { separateTexts } from './separateTexts.ts'
+import { takeAnswers } from './takeAnswers.ts'
+import { levelVertical } from './verticalText.ts'
+import { writeWholeLetters } from './wholeLetters.ts'
+import { writeAsDrawn } from './writeAsDrawn.ts'
+
+/** Programs whose drawings have texts anywhere, and no columns. */
+const DRAWING_PROGRAM = /SolidWorks PDF|Autodesk Inventor/i
+const TEX = /TeX|dvips|tex2pdf/
+
+/** Whether the fonts of a page do not name their letters. Some have control characters for blanks, or for the dots before a page number. */
+function isUnnamed(texts: readonly TextItem[]): boolean {
+  const signs = texts.map(({ str }) => str).join('').replace(/[\s\0]/g, '').replace(/([\p{Cc}\uFFFF])\1+/gu, '$1')
+  return (signs.match(/[\p{Cc}\uFFFF]/gu)?.length ?? 0) > signs.length / 3
+}
+
+/** Reads a page of a PDF step by step, since the file only says which signs are drawn where. `maker` names the programs that wrote the file. */
+export async function readPage(page: PDFPageProxy, maker: string, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
+  const { items } = await page.getTextContent({ includeMarkedContent: true })
+  const { texts: found, answers } = takeAnswers(items)
+
+  // The signs that a person sees.
+  const drawn = await writeAsDrawn(page, isUnnamed(found) ? [] : found.slice(0, maxTextItemsPerPage || undefined))
+  const named = await nameSymbols(page, drawn)
+
+  // The order in which one reads them.
+  const ordered = orderTexts(joinInitials(levelVertical(named)), !DRAWING_PROGRAM.test(maker))
+
+  // The blanks and line ends between them.
+  const notes = await notesOn(page)
+  const texts = readLeftwardLines(separateTexts([...ordered, ...notes.filter(isCadText).map(cadText)]))
+
+  // The answers of forms, and comments, each in its place.
+  const isScan = answers.length === 0 && !texts.some(({ str }) => str.trim())
+  const fields = await readFields(page, notes.filter(note => !isCadText(note)), isScan)
+  page.cleanup()
+  // Some fonts have the null character for their blank.
+  const text = textOfPage(texts, [...answers, ...fields], page.getViewport({ scale: 1 })).replaceAll('\0', ' ')
+
+  // Whole letters and words.
+  const whole = writeWholeLetters(text)
+  return joinWords(TEX.test(maker) ? joinAccents(whole) : whole, maker).trimEnd().slice(0, maxCharsPerPage || undefined)
+}
