@@ -34,6 +34,9 @@ function isPriceBefore(text: string, at: number): boolean {
   return rest.trim() !== '' && isTextBehindDollars(rest)
 }
 
+/** What is written as "$", and could close a formula that begins at a price: of "$20. Then \(a + b\)", only the last part is one. */
+const CLOSERS = ['$', String.raw`\(`, String.raw`\[`]
+
 /** What stands at a dollar sign that opens no pair: a formula before the next code, a row of signs as it is, or signs of money. */
 export function readDollar(text: string, at: number, codeStart = text.length): { source: string, isMoney: boolean } {
   const formula = matchAt(PRICE_END, text, at) ? undefined : matchAt(INLINE_FORMULA, text, at)
@@ -42,7 +45,7 @@ export function readDollar(text: string, at: number, codeStart = text.length): {
   const source = matchAt(DOLLARS, text, at)!
   const word = /\S*$/.exec(text.slice(Math.max(0, at - 200), at))![0]
   // The last sign stays as it is: nothing could close it. Only behind several signs the line is read, or one with many prices would take long.
-  const isMoney = source === '$' ? text.includes('$', at + 1) : isPriceBefore(text, at + source.length)
+  const isMoney = source === '$' ? CLOSERS.some(closer => text.includes(closer, at + 1)) : isPriceBefore(text, at + source.length)
   // A dollar sign in an address stays, too.
   return { source, isMoney: isMoney && !word.includes('://') }
 }

@@ -19,6 +19,7 @@ it.each([
   ['words without the vowel signs that one types', 'שָׁלוֹם', {}, 'שלום שָׁלוֹם', 2],
   ['stars within words, as they are shown', 'Kund*innen', {}, 'Kolleg*innen und Kund*innen, *so* **Kund*innen**', 2],
   ['signs that the page shows without their backslashes', '_id and 2 * 5', {}, String.raw`organization\_id and 2 \* 5, *a* \*`, 1],
+  ['blanks to fill in, and prices', '[Name] $5', {}, String.raw`Dear \[Name\] \$5, \[a^2\]`, 1],
   ['signs inside code', '**kwargs', {}, 'See\n```py\nf(**kwargs, **other)\n```', 1],
 ])('finds %s', (_, query, options, text, count) => {
   expect(findMatches(readableText(text), createSearchPattern(query, { ...literal, ...options })!)).toHaveLength(count)

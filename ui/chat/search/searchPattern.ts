@@ -1,4 +1,5 @@
 import { sourceOfTyped } from '#shared/searchWords.ts'
+import { isTextInBrackets } from '../render/formulaOrText.ts'
 
 export interface SearchOptions { matchCase: boolean, wholeWords: boolean, regex: boolean }
 
@@ -23,17 +24,21 @@ export function createSearchPattern(query: string, { matchCase, wholeWords, rege
 }
 
 const FENCED_CODE = /(^ {0,3}```.*\n[\s\S]*?^ {0,3}```)/m
-const HAS_SIGNS = /[[*~`_]/
+const HAS_SIGNS = /[[*~`_]|\\\$/
 const LINK = /!?\[([^\]\n]*)\]\([^)\n]*\)/g
 /** First what stands between stars within words, as in "Kolleg*innen und Kund*innen": those are shown. */
 const EMPHASIS = /(?<=[\p{sc=Latin}\d])\*[\p{sc=Latin}\d][^\n*]*(?<=[\p{sc=Latin}\d])\*(?=[\p{sc=Latin}\d])|(?<!\\)(\*{1,3}|~~|`+)(?=\S)([^\n]*?\S)\1/gu
 const UNDERLINED = /(?<![\p{L}\p{N}_\\])(__?)(?=\S)([^\n]*?\S)\1(?![\p{L}\p{N}_])/gu
 
+/** As in "Dear \[Name\]". A formula stands so, too. */
+const BRACKETS = /\\\[([^\n]*?)\\\]/g
+
 /** Longer lines keep their signs: in a line of nothing but signs, finding the pairs takes long. */
 const MAX_LINE = 5000
 
 const withoutEmphasis = (piece: string) => piece.replace(EMPHASIS, (all, _sign?: string, words: string = all) => words)
-const withoutSigns = (piece: string) => withoutEmphasis(withoutEmphasis(piece.replace(LINK, '$1'))).replace(UNDERLINED, '$2').replace(/\\(?=[*_~])/g, '')
+const withoutBackslashes = (piece: string) => piece.replace(/\\(?=[*_~]|\$\d)/g, '').replace(BRACKETS, (all, words: string) => isTextInBrackets(words) ? `[${words}]` : all)
+const withoutSigns = (piece: string) => withoutBackslashes(withoutEmphasis(withoutEmphasis(piece.replace(LINK, '$1'))).replace(UNDERLINED, '$2'))
 
 /** A message's text about as it is read: "a **bold** word" is found by "bold word". Code keeps its signs and loses its fences, and a prompt keeps all other signs. */
 export function readableText(markdown: string, isPrompt = false): string {
