@@ -5,9 +5,9 @@ import { deleteWorkspaceFile, getWorkspaceFile, readWorkspaceFile, workspaceFile
 import { TRUNCATION_NOTE } from './documentReader.ts'
 import { HEAD_LENGTH, kindOf, MAIL_HEAD_LENGTH } from './fileKind.ts'
 import { isMail } from './mailHead.ts'
-import { isPhoneText } from './phoneText.ts'
 import { convertBesidePage } from './readBesidePage.ts'
 import { decodeText } from './readPlainText.ts'
+import { isPhoneText } from './shortening/phoneText.ts'
 import { readBytes } from './unreadableFile.ts'
 
 interface AttachmentTextRequest {

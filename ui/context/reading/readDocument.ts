@@ -133,7 +133,7 @@ export async function readDocument(
     case 'pdf': return (await import('./pdf/readPdf.ts')).readPdf(bytes, options)
     case 'zip': return readZip(bytes, fileName, options, depth, canUnpack)
     case 'oldOffice': return (await import('./spreadsheets/readSpreadsheet.ts')).readOldOfficeFile(bytes, fileName)
-    case 'rtf': return { pieces: [{ content: (await import('./office/readRtf.ts')).readRtf(bytes) }] }
+    case 'rtf': return { pieces: [{ content: (await import('./office/rtf/readRtf.ts')).readRtf(bytes) }] }
     case 'text': return isMail(bytes) ? { pieces: readWholeMails(bytes, options, depth) } : readText(bytes, fileName, options)
     default: throw new UnreadableFile('noText')
   }

@@ -1,8 +1,8 @@
 import type { ReadingOptions } from './documentReader.ts'
 import PostalMime, { decodeWords } from 'postal-mime'
-import { createFileDataFilter } from './createFileDataFilter.ts'
 import { headOfMail, splitMails } from './mailHead.ts'
 import { decodeText } from './readPlainText.ts'
+import { createFileDataFilter } from './shortening/createFileDataFilter.ts'
 import { UnreadableFile } from './unreadableFile.ts'
 
 /** Lines of a head about how the mail was encoded, and signatures and marks of mail servers, which are longer than most mails. */

@@ -1,9 +1,9 @@
 import { decoderNamedIn } from '#shared/web/decodePage.ts'
 import { isUtf8, markedEncoding } from '#shared/web/markedEncoding.ts'
-import { createFileDataFilter } from './createFileDataFilter.ts'
-import { joinCardLines, readPhoneText } from './phoneText.ts'
+import { createFileDataFilter } from './shortening/createFileDataFilter.ts'
+import { joinCardLines, readPhoneText } from './shortening/phoneText.ts'
+import { withoutCharts } from './shortening/withoutCharts.ts'
 import { UnreadableFile } from './unreadableFile.ts'
-import { withoutCharts } from './withoutCharts.ts'
 
 const HEAD = 8000
 /** Web pages that Safari saves are binary files, but begin with letters. */

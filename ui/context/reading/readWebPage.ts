@@ -1,7 +1,7 @@
 import { decodePage } from '#shared/web/decodePage.ts'
 import { convertHtmlToText } from '#ui/chat/render/htmlToMarkdown.ts'
-import { createFileDataFilter } from './createFileDataFilter.ts'
 import { decodeText } from './readPlainText.ts'
+import { createFileDataFilter } from './shortening/createFileDataFilter.ts'
 
 /** Comments, notes of Word such as "<![endif]>", scripts and styles. As in browsers, one that is never closed takes all the rest. */
 const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<!\[[^>]*>|<(script|style)\b(?:[\s\S]*?<\/\1\b[^>]*>|[\s\S]*)/gi

@@ -1,7 +1,7 @@
 import { strToU8 } from 'fflate'
 import { expect, it } from 'vitest'
 import { readOfficeFile } from './readOfficeFile.ts'
-import { readRtf } from './readRtf.ts'
+import { readRtf } from './rtf/readRtf.ts'
 
 const names = ['office', 'style', 'text', 'draw'].map(name => `xmlns:${name}="urn:${name}"`).join(' ')
 const pages = (name: string, header: string, more = '') => `<style:master-page style:name="${name}"><style:header><text:p>${header}</text:p></style:header>${more}</style:master-page>`

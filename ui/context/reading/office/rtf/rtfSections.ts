@@ -1,4 +1,4 @@
-import type { PageHeader } from './pageHeaders.ts'
+import type { PageHeader } from '../pageHeaders.ts'
 
 /** Finds the page headers that a document in the Rich Text Format shows. The file may also hold headers for first or left pages that are switched off. */
 export class RtfSections {

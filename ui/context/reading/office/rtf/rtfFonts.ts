@@ -1,5 +1,5 @@
 import type { RtfGroup } from './rtfGroup.ts'
-import { signAt } from './markup/symbolFonts.ts'
+import { signAt } from '../markup/symbolFonts.ts'
 
 /** Encodings by the numbers that the format has for them: code pages of a document, character sets of its fonts. */
 const CODE_PAGES: Record<number, string> = {

@@ -1,7 +1,7 @@
-import { showEquation } from './markup/equationFields.ts'
-import { signAt } from './markup/symbolFonts.ts'
-import { PAGE_COUNT, PAGE_NUMBER } from './pageHeaders.ts'
-import { strike, STRUCK } from './struckText.ts'
+import { showEquation } from '../markup/equationFields.ts'
+import { signAt } from '../markup/symbolFonts.ts'
+import { PAGE_COUNT, PAGE_NUMBER } from '../pageHeaders.ts'
+import { strike, STRUCK } from '../struckText.ts'
 
 /** What Word keeps of a sign that was chosen from its table. The field mostly shows no text. */
 const SYMBOL_FIELD = /^[^}]*?\bSYMBOL (\d+) [^}]*?\\\\f "([^"]+)"/

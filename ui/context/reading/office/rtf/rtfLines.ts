@@ -1,7 +1,7 @@
 import type { RtfGroup } from './rtfGroup.ts'
 import { raise } from '#ui/core/texts/raisedText.ts'
-import { onOneLine } from '../tableText.ts'
-import { strike, STRUCK } from './struckText.ts'
+import { onOneLine } from '../../tableText.ts'
+import { strike, STRUCK } from '../struckText.ts'
 
 /** The text that is written: each paragraph is a line, and so is each row of a table, with tabs between its cells. */
 export class RtfLines {

@@ -1,5 +1,5 @@
 import type { RtfGroup } from './rtfGroup.ts'
-import { PAGE_COUNT } from './pageHeaders.ts'
+import { PAGE_COUNT } from '../pageHeaders.ts'
 import { isEquation, showField } from './rtfFields.ts'
 import { RtfFonts } from './rtfFonts.ts'
 import { beginGroup, changeGroup, OUTERMOST_GROUP, setKind } from './rtfGroup.ts'

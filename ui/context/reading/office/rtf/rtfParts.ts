@@ -1,10 +1,10 @@
 import type { RtfGroup } from './rtfGroup.ts'
-import { commentInText, noteInText } from '../tableText.ts'
-import { addHeaders } from './pageHeaders.ts'
+import { commentInText, noteInText } from '../../tableText.ts'
+import { addHeaders } from '../pageHeaders.ts'
+import { nameStruck } from '../struckText.ts'
 import { showEquationField } from './rtfFields.ts'
 import { RtfLines } from './rtfLines.ts'
 import { RtfSections } from './rtfSections.ts'
-import { nameStruck } from './struckText.ts'
 
 /** Puts page headers, notes, equations and list numbers in their places. Each begins with a word, and ends with the group of that word. */
 export class RtfParts {
