@@ -1,5 +1,5 @@
 import { clamp } from '@vueuse/core'
-import { isMotionReduced } from '#ui/core/appearance/motion.ts'
+import { isMotionReduced } from '#ui/core/page/motion.ts'
 
 /** Where downloads are followed. Such a place carries the attribute `data-download-target` with its type. */
 interface FlightOptions { sourceEl: HTMLElement | null | undefined, targetType: string }

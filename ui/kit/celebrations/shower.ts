@@ -1,4 +1,4 @@
-import { isMotionReduced } from '#ui/core/appearance/motion.ts'
+import { isMotionReduced } from '#ui/core/page/motion.ts'
 
 const between = (low: number, high: number): number => low + Math.random() * (high - low)
 

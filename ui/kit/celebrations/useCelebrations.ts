@@ -1,6 +1,6 @@
 import type { Options } from 'canvas-confetti'
 import { once } from '#shared/once.ts'
-import { isMotionReduced } from '#ui/core/appearance/motion.ts'
+import { isMotionReduced } from '#ui/core/page/motion.ts'
 import { delay, showerInto } from './shower.ts'
 
 const PALETTE = ['#10b981', '#f59e0b', '#3b82f6', '#ec4899', '#8b5cf6', '#ef4444', '#14b8a6']

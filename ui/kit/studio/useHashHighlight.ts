@@ -1,6 +1,6 @@
 import type { Ref } from 'vue'
 import { onScopeDispose, watch } from 'vue'
-import { glide } from '#ui/core/appearance/motion.ts'
+import { glide } from '#ui/core/page/motion.ts'
 
 const HIGHLIGHT_TIME = 1800
 /** The section that holds the element may still be loading. */

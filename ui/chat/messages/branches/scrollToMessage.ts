@@ -1,4 +1,4 @@
-import { glide } from '#ui/core/appearance/motion.ts'
+import { glide } from '#ui/core/page/motion.ts'
 
 const SPACE_ABOVE = 80
 const SCROLL_TIME = 600
