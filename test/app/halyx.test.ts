@@ -31,7 +31,8 @@ it('the server product of this machine lends its models to a workspace until tha
   await card.getByRole('button', { name: 'Try Again' }).click()
   await card.getByText(HALYX_CODE).waitFor()
   expect(await server.answerPairing()).toBe(204)
-  await page.getByRole('listitem').filter({ hasText: 'Vorn Halyx' }).waitFor()
+  // The notice that tells of the connection is an item of a list, too.
+  await page.getByRole('main').getByRole('listitem').filter({ hasText: 'Vorn Halyx' }).waitFor()
   await card.waitFor({ state: 'detached' })
 
   // After a reload, the provider still has its token, which only the secrets hold.
