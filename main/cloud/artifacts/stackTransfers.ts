@@ -121,5 +121,3 @@ export function createStackTransfers({ archives, folder, notifyToWindow, log }: 
     },
   }
 }
-
-export type StackTransfers = ReturnType<typeof createStackTransfers>

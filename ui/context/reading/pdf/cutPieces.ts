@@ -3,7 +3,7 @@ import type { Piece } from './textPieces.ts'
 /** Pieces between two whites that go through the page from edge to edge. */
 interface Strip { pieces: Piece[], whiteBefore: number }
 
-export interface Cut {
+interface Cut {
   /** Each part has its pieces in the order of the file. */
   parts: Piece[][]
   /** How often the file jumps over the whites at which the page was cut: once when it writes one part after the other. */
