@@ -4,7 +4,7 @@ import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { overrideAddresses } from '#shared/addresses.ts'
 import { openSkills } from '#test/desktop/skillsClient.ts'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
@@ -15,6 +15,7 @@ import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID as MISC } from '#ui/data/folders.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { describeGitHubApiError, discoverRepoSkills, parseGitHubRepoInput } from './hub/gitHubSkills.ts'
 import { toSkillRepo, useSkillReposStore } from './hub/skillReposStore.ts'
+import { useRepoImport } from './hub/useRepoImport.ts'
 import { syncSkillLinks } from './store/installedSkills.ts'
 import { useSkillsStore } from './store/skillsStore.ts'
 
@@ -156,6 +157,32 @@ describe('repositories with skills', () => {
     overrideAddresses({ gitHubApi: gitHub.address, gitHubFiles: gitHub.address })
     expect(await discoverRepoSkills(toSkillRepo({ owner: 'acme', repo: 'half' }))).toMatchObject({ skills: [{ name: 'good' }], error: '1 failed, GitHub API error: 404' })
     expect(await discoverRepoSkills(toSkillRepo({ owner: 'no', repo: 'body' }))).toEqual({ repoId: 'no/body', skills: [], error: 'GitHub API error: 404' })
+  })
+
+  it('keep nobody waiting for each file when the network lets none through', async () => {
+    const folders = Array.from({ length: 30 }, (_, index) => ({ type: 'blob', path: `${index}/SKILL.md` }))
+    let waits = 0
+    vi.useFakeTimers({ toFake: ['Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const network = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address) => {
+      if (String(address).includes('/repos/'))
+        return Response.json({ tree: folders })
+      await new Promise(resolve => setTimeout(resolve))
+      vi.setSystemTime(Date.now() + (waits++ ? 0 : 30_000))
+      throw new Error('Timeout')
+    })
+    onTestFinished(() => network.mockRestore())
+    expect(await discoverRepoSkills(toSkillRepo({ owner: 'acme', repo: 'many' }))).toMatchObject({ skills: [], error: expect.stringMatching(/^30 failed, GitHub cannot be reached/) })
+    expect(waits).toBe(8)
+  })
+
+  it('are listed only below their own name', async () => {
+    const { input, entries, isLoading, preview } = useRepoImport()
+    input.value = 'acme/agent-skills'
+    const first = preview()
+    input.value = 'acme/one-skill'
+    await Promise.all([preview(), first])
+    expect([entries.value.map(({ name }) => name), isLoading.value]).toEqual([['one-skill'], false])
   })
 
   it('are looked up once for all who ask, remembered, and kept when GitHub refuses', async () => {

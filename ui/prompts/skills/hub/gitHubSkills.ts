@@ -109,10 +109,19 @@ export async function discoverRepoSkills({ id: repoId, owner: repoOwner, repo: r
     const paths = entries.filter(({ type }) => type === 'blob').map(({ path }) => path)
     const limit = pLimit(FILES_AT_ONCE)
     const failures: Error[] = []
+    let lastAnswer = Date.now()
+    /** Some networks let GitHub's lists through, but none of its files. Waiting for each of them in vain could take hours. */
+    const readSkillMd = async (source: Parameters<typeof fetchRepoSkillMd>[0]) => {
+      if (failures[0] && Date.now() - lastAnswer >= DEFAULT_TIMEOUT_MS)
+        throw failures[0]
+      const content = await fetchRepoSkillMd(source)
+      lastAnswer = Date.now()
+      return content
+    }
     const skills = await Promise.all(findSkillFolders(entries).map(folder => limit(async () => {
       const repoPath = folder.slice(0, -1)
       const source = { repoOwner, repoName, defaultBranch, repoPath }
-      const meta = parseSkillFrontmatter(await fetchRepoSkillMd(source).catch((error) => {
+      const meta = parseSkillFrontmatter(await readSkillMd(source).catch((error) => {
         failures.push(error)
         return ''
       }))

@@ -1,5 +1,5 @@
 import type { RepoSkillEntry } from './gitHubSkills.ts'
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { DEFAULT_SKILL_ORPHANAGE_FOLDER_ID } from '#ui/data/folders.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -34,6 +34,13 @@ export function useRepoImport() {
       selected.value.add(id)
   }
 
+  let lastPreview = 0
+  // GitHub may take long to answer, and the list would stand below another repository's name.
+  watch(input, () => {
+    lastPreview++
+    isLoading.value = false
+  }, { flush: 'sync' })
+
   async function preview(): Promise<void> {
     if (!input.value.trim() || isLoading.value || total.value !== undefined)
       return
@@ -45,7 +52,10 @@ export function useRepoImport() {
     if (!parsed)
       return
     isLoading.value = true
+    const request = ++lastPreview
     const found = await discoverRepoSkills(toSkillRepo(parsed))
+    if (request !== lastPreview)
+      return
     isLoading.value = false
     error.value = found.error ?? (found.skills.length ? undefined : t('skills.repos.empty'))
     repoId.value = found.repoId
