@@ -39,7 +39,7 @@ async function dropFiles(page: Page, files: Record<string, Uint8Array>): Promise
   const dataTransfer = await page.evaluateHandle((listed) => {
     const data = new DataTransfer()
     for (const { name, base64 } of listed)
-      data.items.add(new File([Uint8Array.fromBase64(base64)], name, { type: name.endsWith('.png') ? 'image/png' : '' }))
+      data.items.add(new File([Uint8Array.fromBase64(base64)], name, { type: /\.(?:png|webp)$/.test(name) ? `image/${name.split('.').at(-1)}` : '' }))
     return data
   }, listed)
   await page.getByPlaceholder('Write a message').dispatchEvent('drop', { dataTransfer })
@@ -130,6 +130,37 @@ it('sends photos as one sees them, without notes, and in a size that no vendor r
   expect(sizes).toEqual(['4 × 8, 255', '8 × 4, 255', '9 × 9, 255', '1400 × 1400, 255'])
   expect(urls.every(url => url.length < 5_000_100 && !atob(url.split(',')[1]!).includes('Exif'))).toBe(true)
   expect(pageErrors).toEqual([])
+})
+
+it('reduces new pictures, but not those that move or have clear parts', async () => {
+  const { page, box } = await openTalk()
+  const query = (sql: string, method: 'run' | 'all') => page.evaluate(query => desktopApi!.sendAndReceive('workspaceStorage:dbQuery', query), { dbPath: 'workspaces/default/vorn.cloud.db', sql, params: [], method })
+  await query(`INSERT INTO settings (id, key, value) VALUES ('mode', 'attachmentsStudio.imageReduction.mode', 'auto')`, 'run')
+  await page.reload()
+  await box.waitFor()
+  const files = await page.evaluate(async () => {
+    const draw = async (type: string, colour: string) => {
+      const canvas = new OffscreenCanvas(64, 64)
+      const context = canvas.getContext('2d')!
+      context.fillStyle = colour
+      context.fillRect(0, 0, 64, 64)
+      return new Uint8Array(await (await canvas.convertToBlob({ type, quality: 0.5 })).arrayBuffer())
+    }
+    const number = (value: number, length: number) => Array.from({ length }, (_, index) => (value >> (8 * index)) & 255)
+    const part = (name: string, data: number[]) => [...new TextEncoder().encode(name), ...number(data.length, 4), ...data]
+    const size = [...number(63, 3), ...number(63, 3)]
+    const frames = (await Promise.all(['red', 'blue'].map(colour => draw('image/webp', colour)))).flatMap((still) => {
+      const points = still.subarray(new TextDecoder('latin1').decode(still).indexOf('VP8 '))
+      return part('ANMF', [...number(0, 6), ...size, ...number(100, 4), ...points])
+    })
+    const moving = part('RIFF', [...new TextEncoder().encode('WEBP'), ...part('VP8X', [...number(2, 4), ...size]), ...part('ANIM', number(0, 6)), ...frames])
+    const files = { 'clear.png': await draw('image/png', '#f008'), 'full.png': await draw('image/png', 'red'), 'moving.webp': new Uint8Array(moving) }
+    return Object.entries(files).map(([name, bytes]) => [name, bytes.toBase64()] as const)
+  })
+  await dropFiles(page, Object.fromEntries(files.map(([name, base64]) => [name, Buffer.from(base64, 'base64')])))
+  const sizeOf = (name: string) => Buffer.from(files.find(([other]) => other === name)![1], 'base64').length
+  const stored = () => query(`SELECT name, json_extract(metadata, '$.size') FROM attachments ORDER BY name`, 'all')
+  await expect.poll(stored).toMatchObject({ rows: [['clear.png', sizeOf('clear.png')], ['full.jpg', expect.any(Number)], ['moving.webp', sizeOf('moving.webp')]] })
 })
 
 it('shows the list of files again when others were dragged over it and away', async () => {

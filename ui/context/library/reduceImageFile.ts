@@ -8,6 +8,12 @@ export const DEFAULT_IMAGE_QUALITY = 80
 /** What would lose its movement or its sharp lines stays as it is. */
 const isReducible = (type: string) => isPictureType(type) && type !== 'image/gif'
 
+/** The marks of moving WebP and PNG pictures, which stand before their first frame. */
+const MOVES = /^(?:RIFF.*ANIM.{10}ANMF|.PNG.*acTL)/s
+const MARKS_LENGTH = 100_000
+
+const isMoving = async (picture: Blob): Promise<boolean> => MOVES.test(new TextDecoder('latin1').decode(await picture.slice(0, MARKS_LENGTH).arrayBuffer()))
+
 const SAMPLE = 256
 
 /** JPEG has none: a cup that was cut out would stand on white, and a white logo vanish. */
@@ -25,7 +31,7 @@ export async function reduceImageFile({ file, qualityPercent }: { file: File, qu
     return file
   try {
     const type = file.type === 'image/webp' ? file.type : 'image/jpeg'
-    if (type !== file.type && await hasClearParts(file))
+    if (await isMoving(file) || (type !== file.type && await hasClearParts(file)))
       return file
     const quality = Math.min(100, Math.max(10, Math.round(qualityPercent))) / 100
     const reduced = await drawPicture(file, { type, quality })
