@@ -97,12 +97,15 @@ it('keeps branches: a resent reply, an edited prompt, and the choice between the
   expect(await resendMessage(first)).toBe(true)
   expect(first.children).toHaveLength(2)
 
+  await split.tree.updateMessageNode(first.id, { extras: { isBookmarked: true, branchLabel: 'Draft' } })
   const edited = await saveUserMessageAsBranch({ originalMessageId: first.id, editedContent: [{ type: 'text', text: 'B' }] })
   expect(edited.isOk).toBe(true)
   expect(world.chatRequests().at(-1).messages).toEqual([{ role: 'user', content: 'B' }])
 
   await split.initializeChatSplit('reload', true)
   expect(split.tree.messageTree!.children.map(textOf)).toEqual(['A', 'B'])
+  const { isBookmarked, branchLabel } = split.tree.messageTree!.children[1]!.extras ?? {}
+  expect([isBookmarked, branchLabel]).toEqual([undefined, undefined])
   expect(split.tree.activeLineagePath).toMatchObject({ [`__VORN__ROOT__${splitId}`]: 1, [first.id]: 1 })
   expect(split.leafNode!.id).toBe(edited.unwrap().assistantMessageId)
 

@@ -124,7 +124,8 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     const parent = parentOf(original)
     if (!parent)
       return failure('Parent node not found')
-    const { userPersonaContext, ...extras } = original.extras ?? {}
+    // A bookmark and a branch's name belong to the old prompt alone.
+    const { userPersonaContext, isBookmarked, branchLabel, ...extras } = original.extras ?? {}
     // The prompt's own user persona counts only if none was ever chosen in this split.
     const wasChosen = useSplitChoices(split.chatSplitId).wasChosen('userPersonaInfo')
     const writer = await findWriterOfAnswer(original)
