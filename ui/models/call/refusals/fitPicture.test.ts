@@ -1,18 +1,25 @@
 import type { PictureFittingRequest } from '#workers/pictureFittingWorker.ts'
-import { expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fitPicture } from './fitPicture.ts'
 
-it('draws a photo once for all chats that ask for it, also when the first one is stopped', async () => {
-  const requests: PictureFittingRequest[] = []
+let requests: PictureFittingRequest[] = []
+let drawn = new Blob(['drawn'])
+beforeEach(() => {
+  requests = []
   vi.stubGlobal('Worker', class extends EventTarget {
     terminate() {}
     postMessage(request: PictureFittingRequest) {
       requests.push(request)
-      setTimeout(() => this.dispatchEvent(new MessageEvent('message', { data: new Blob(['drawn']) })))
+      setTimeout(() => this.dispatchEvent(new MessageEvent('message', { data: drawn })))
     }
   })
-  const photo = new Blob(['x'.repeat(2000)], { type: 'image/jpeg' })
-  const ask = (source: string, signal?: AbortSignal) => fitPicture(photo, { source, isPhoto: true, mostBytes: 1000 }, signal)
+})
+afterEach(() => vi.unstubAllGlobals())
+
+const photo = new Blob(['x'.repeat(2000)], { type: 'image/jpeg' })
+const ask = (source: string, signal?: AbortSignal) => fitPicture(photo, { source, isPhoto: true, mostBytes: 1000 }, signal)
+
+it('draws a photo once for all chats that ask for it, also when the first one is stopped', async () => {
   expect(new Set(await Promise.all([ask('a'), ask('a'), ask('a')])).size).toBe(1)
   expect(requests).toMatchObject([{ mostBytes: 1000, photoSide: 2000 }])
 
@@ -22,5 +29,21 @@ it('draws a photo once for all chats that ask for it, also when the first one is
   stopper.abort()
   await expect(stopped).rejects.toThrow('aborted')
   expect(await (await other).text()).toBe('drawn')
-  vi.unstubAllGlobals()
+})
+
+it('keeps all pictures of a long chat for its next prompt, as far as there is room', async () => {
+  const sources = Array.from({ length: 150 }, (_, n) => `photo ${n}`)
+  const sendPrompt = async () => {
+    for (const source of sources)
+      await ask(source)
+  }
+  await sendPrompt()
+  await sendPrompt()
+  expect(requests).toHaveLength(150)
+
+  drawn = Object.defineProperty(new Blob(['large']), 'size', { value: 399_999_900 })
+  await ask('large')
+  await ask('photo 149')
+  await ask('photo 0')
+  expect(requests).toHaveLength(152)
 })

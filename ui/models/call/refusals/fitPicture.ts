@@ -42,15 +42,21 @@ interface Fitting {
 
 /** Each prompt sends all pictures of its chat again. */
 const fittedPictures = new Map<string, Blob>()
-const MOST_KEPT = 100
+const MOST_KEPT_BYTES = 400_000_000
 
 const keyOf = ({ source, mostBytes, maxSide }: Fitting) => `${source} ${mostBytes} ${maxSide}`
 
 function keep(key: string, fitted: Blob): void {
   fittedPictures.delete(key)
   fittedPictures.set(key, fitted)
-  if (fittedPictures.size > MOST_KEPT)
-    fittedPictures.delete(fittedPictures.keys().next().value!)
+  let bytes = 0
+  fittedPictures.forEach(({ size }) => bytes += size)
+  for (const [oldest, { size }] of fittedPictures) {
+    if (bytes <= MOST_KEPT_BYTES)
+      return
+    fittedPictures.delete(oldest)
+    bytes -= size
+  }
 }
 
 /** The picture of this source as `fitPicture` has made it. */
