@@ -75,6 +75,7 @@ describe('answers that are none', () => {
     ['a web page instead of a stream', (_, response) => response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><p>Welcome'), /web page/],
     ['an error with the status of a success', (_, response) => sendJson(response, { error: 'Unexpected endpoint (POST /chat)' }), /Unexpected endpoint/],
     ['a reason in an unusual form', (_, response) => sendJson(response, { detail: 'No such model' }, 400), /No such model/],
+    ['a refusal as an event of a stream', (_, response) => response.writeHead(400, { 'Content-Type': 'text/event-stream' }).end('data: {"error": {"message": "Content blocked"}}\n\ndata: [DONE]\n\n'), /^Content blocked$/],
     ['a busy provider, without waiting for it', (_, response) => sendJson(response.setHeader('Retry-After', '40'), { error: { message: 'Slow down' } }, 429), /Slow down.*40 s/],
     ['a refused key in a list', (_, response) => sendJson(response, [{ error: { code: 400, message: 'API key not valid' } }], 400), /API key not valid.*settings/],
     ['errors in a list', (_, response) => sendJson(response, { errors: [{ message: 'No such model' }] }, 400), /No such model/],

@@ -33,6 +33,20 @@ async function withTrueStatus(response: Response): Promise<Response> {
   return new Response(whole, { status: hasFailed ? 404 : 200, headers })
 }
 
+/** Some gateways write the reason of a refusal as an event of a stream, where the adapters do not find it. */
+function withPlainRefusal(response: Response): Response {
+  if (response.ok || !response.body || !response.headers.get('Content-Type')?.startsWith('text/event-stream'))
+    return response
+  const refusal = new ReadableStream<Uint8Array<ArrayBuffer>>({
+    async pull(controller) {
+      const text = await response.text()
+      controller.enqueue(new TextEncoder().encode(/^data: ?(\{.*\})\s*$/m.exec(text)?.[1] ?? text))
+      controller.close()
+    },
+  })
+  return new Response(refusal, response)
+}
+
 /** Carries parameters past the adapters, which know only their own; it never leaves the program. */
 const EXTRA_PARAMETERS = 'x-extra-parameters'
 
@@ -91,6 +105,6 @@ export function createVendorFetch(endpointQuery?: URLSearchParams): typeof fetch
     const body = typeof request?.body === 'string' ? withoutHalfCharacters(request.body) : request?.body
     const isStreamed = typeof body === 'string' && /"stream": ?true/.test(body)
     const response = await fetchFn(input instanceof Request ? new Request(url, input) : url.href, request && { ...request, body })
-    return endReplyAtLastWord(await withTrueStatus(response), url.pathname, isStreamed)
+    return endReplyAtLastWord(withPlainRefusal(await withTrueStatus(response)), url.pathname, isStreamed)
   }
 }
