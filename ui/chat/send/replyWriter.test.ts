@@ -46,10 +46,15 @@ it('adds to the sources of a reply that goes on', async () => {
   expect(node.extras?.sources).toEqual([first, page, second])
 })
 
-it.each([['anthropic', 'ours'], ['openRouter', 'theirs']])('knows whose source a number means when %s has searched, too', async (descriptiveProviderId, id) => {
+it.each<[vendor: string, id: string, vorn?: object]>([
+  ['anthropic', 'ours'],
+  ['openRouter', 'theirs'],
+  ['openaiCompatible', 'ours', { pages: { 'https://a.example': 'A' } }],
+  ['openaiCompatible', 'theirs', { pages: { 'https://a.example': 'A' }, citations: ['https://a.example'] }],
+])('knows whose source a number means when %s has searched, too: %s', async (descriptiveProviderId, id, vorn) => {
   const { node, writer } = await openReply({}, { sources: [{ id: 'ours', number: 1 }] })
   const extras = { splitLanguageModelInfoMetadata: { descriptiveProviderId } }
-  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes [1]' }], sources: [{ sourceType: 'url', id: 'theirs' }], extras } as unknown as ReplyUpdate)
+  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes [1]' }], sources: [{ sourceType: 'url', id: 'theirs' }], providerMetadata: { vorn }, extras } as unknown as ReplyUpdate)
   await writer.settled()
   expect(node.extras?.sources).toMatchObject([{ id }])
 })

@@ -14,7 +14,7 @@ import { answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
-import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
+import { citesWithoutNumbers, readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
 import { endReasonOf } from '#ui/models/call/reply/replyEnd.ts'
 import { isFinalStreamStatus } from '#ui/models/call/reply/streamingMessageUpdate.ts'
 import { sourcesIn } from '../citations/citedSources.ts'
@@ -202,6 +202,8 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       modelParams,
     }
     const newCalls = toolCallRecords(content.filter(part => part.type === 'tool-call' && !knownToolCalls.has(part.toolCallId)), found.tools?.featuresUsed)
+    // Where the program has searched, too, "[1]" is a source of the program.
+    const named = found.sources && citesWithoutNumbers({ providerMetadata }) ? [] : sources
     await end({
       content,
       completionTokensUsage: usage ?? null,
@@ -213,7 +215,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
         shortened: shortened ?? null,
         withoutPictures: withoutPictures ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
-        sources: sourcesOf(getMessageContentText(content), sources, extras?.splitLanguageModelInfoMetadata?.descriptiveProviderId),
+        sources: sourcesOf(getMessageContentText(content), named, extras?.splitLanguageModelInfoMetadata?.descriptiveProviderId),
       },
     })
     if (newCalls.length > 0)

@@ -31,6 +31,18 @@ describe('what an endpoint says of its own retrieval', () => {
     expect(toResponseSources({ providerMetadata: { vorn: { chunks: [], citations: [{}] } } })).toEqual([])
   })
 
+  it('names once each page that the text is annotated with', () => {
+    const page = { url: 'https://a.example/b', title: 'B' }
+    const piece = (...cited: object[]) => ({ choices: [{ delta: { annotations: cited.map(url_citation => ({ type: 'url_citation', url_citation })) } }] })
+    const extractor = retrievalMetadataExtractor.createStreamExtractor()
+    for (const chunk of [piece(page, { url: 'https://c.example' }), piece(page, { title: 'No address' }), piece({ url: page.url }), piece()])
+      extractor.processChunk(chunk)
+    const metadata = extractor.buildMetadata()!
+    expect(toResponseSources({ providerMetadata: metadata }).map(({ url, title }) => [url, title])).toEqual([[page.url, 'B'], ['https://c.example', 'https://c.example']])
+    // Numbers in the text count the citations.
+    expect(toResponseSources({ providerMetadata: { vorn: { ...metadata.vorn, citations: ['https://d.example'] } } })).toHaveLength(1)
+  })
+
   it('may be bare addresses, which get the names of their sites', () => {
     const url = 'https://www.a.example/b?c=1'
     expect(toResponseSources({ providerMetadata: { vorn: { citations: [url, 'https://b.example'] } } })).toEqual([

@@ -16,9 +16,23 @@ const toText = (value: unknown) => value === undefined || value === null ? '' : 
 const firstText = (...values: unknown[]) => values.map(toText).find(text => text.trim() !== '') ?? ''
 const toNumber = (value: unknown) => Number.isFinite(Number(value)) ? Number(value) : 0
 
+const isAddress = (value: unknown): value is string => typeof value === 'string' && value.startsWith('http')
+
+/** Keeps the titles of the cited pages by their addresses: a page is often cited more than once, and in several pieces of a stream. */
+function collectPages(found: JSONObject, { choices }: Item): void {
+  const pieces = listOf(choices).map(({ delta, message }) => delta ?? message).filter(isRecord)
+  for (const { url_citation: cited } of pieces.flatMap(({ annotations }) => listOf(annotations))) {
+    if (!isRecord(cited) || !isAddress(cited.url))
+      continue
+    const pages = found.pages as JSONObject | undefined
+    found.pages = { ...pages, [cited.url]: firstText(cited.title, pages?.[cited.url], cited.url) }
+  }
+}
+
 function collect(found: JSONObject, body: unknown): void {
   if (!isRecord(body))
     return
+  collectPages(found, body)
   for (const field of COLLECTED_FIELDS) {
     if (body[field] !== undefined && body[field] !== null)
       found[field] = body[field] as JSONValue
@@ -108,14 +122,19 @@ export function readRetrievalMetadata({ providerMetadata }: { providerMetadata?:
   return isRecord(own) ? own : undefined
 }
 
-const isAddress = (value: unknown) => typeof value === 'string' && value.startsWith('http')
+/** Whether an endpoint names pages only beside the text, where no number means one of them. */
+export function citesWithoutNumbers(response: { providerMetadata?: Item }): boolean {
+  const { pages, citations } = readRetrievalMetadata(response) ?? {}
+  return isRecord(pages) && !citations
+}
 
 /** What an endpoint cites, as sources of the message. Knowledge-stack answers show their chunks instead. */
 export function toResponseSources(response: { providerMetadata?: Item }): ResponseSource[] {
   const metadata = readRetrievalMetadata(response)
   if (!metadata || isRecord(metadata.knowledgeStackChunks) || Array.isArray(metadata.chunks))
     return []
-  const { citations } = metadata
+  // Numbers in the text count the citations, so that pages must not come between them.
+  const { pages, citations = Object.entries(pages ?? {}).map(([url, sourceName]) => ({ id: url, url, sourceName })) } = metadata
   // Endpoints that search the web cite bare addresses.
   if (Array.isArray(citations) && isAddress(citations[0]))
     return citations.map(toText).map(url => ({ sourceType: 'url', id: url, url, title: url, siteName: domainFromURL(url) ?? url }))
