@@ -52,3 +52,28 @@ export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFold
   // "+" marks a submodule that is at another commit.
   return [...stdout.matchAll(/^(?:-\S+ (.+)|\+\S+ (.+?)(?: \([^)]*\))?)$/gm)].map(([, missing, outdated]) => (missing ?? outdated)!).filter(path => !unwantedPaths.includes(path))
 }
+
+/**
+ * Brings what was committed in the submodules of a worktree into those of the repository: git keeps a worktree's
+ * submodules in the worktree's own data, and deletes them together. What cannot be brought holds up nobody.
+ */
+export async function keepSubmoduleCommits(tree: string, commonGitFolder: string): Promise<void> {
+  if (!existsSync(join(tree, '.gitmodules')))
+    return
+  // Without a ref, git would delete the commits some day. A worktree's name is no name for a ref: it may hold blanks.
+  const kept = `refs/worktrees-removed/${Date.now()}`
+  for (const [name, path] of await readSettings(tree, 'path', ['--file', '.gitmodules'])) {
+    const [submodule, copy] = [join(tree, path), join(commonGitFolder, 'modules', name)]
+    // Git takes no name that leads out of the folder for submodules either: a stranger may have written it.
+    if (name.split(/[/\\]/).includes('..') || !existsSync(copy))
+      continue
+    // The submodule's folder may be missing in the main working tree, where git would look for it.
+    const inCopy = ['--git-dir', '.', '--work-tree', '.']
+    await runGit(
+      copy,
+      [...inCopy, 'fetch', '--quiet', '--no-recurse-submodules', '--update-shallow', submodule, `HEAD:${kept}/HEAD`, `refs/heads/*:${kept}/heads/*`],
+      { accepts: 'any' },
+    )
+    await keepSubmoduleCommits(submodule, copy)
+  }
+}

@@ -8,6 +8,7 @@ import { drawName, OWN_BRANCHES } from '#shared/git/drawName.ts'
 import { localBranchExists } from './branches.ts'
 import { openGitFolder } from './gitFolder.ts'
 import { runGit } from './runGit.ts'
+import { keepSubmoduleCommits } from './submodules.ts'
 
 const WORKTREES = ['.vorn', 'worktrees']
 
@@ -67,6 +68,7 @@ export async function removeWorktree({ workspacePath, worktreePath, deleteBranch
     throw new Error('worktreePath must be absolute')
   // The workspace folder may lie in the worktree that is removed, so git runs elsewhere.
   const { commonGitFolder } = await openGitFolder(workspacePath)
+  await keepSubmoduleCommits(worktreePath, commonGitFolder)
   const inRepository = ['--git-dir', '.']
   await runGit(commonGitFolder, [...inRepository, 'worktree', 'remove', '--force', '--', worktreePath])
   // Git keeps a branch that is checked out anywhere.

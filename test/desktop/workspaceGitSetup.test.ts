@@ -1,7 +1,7 @@
 import type { WorkspaceGitAgentModeSetupRequest } from '#shared/git/workspaceGit.ts'
 import type { TestFolder } from './workspaceGitClient.ts'
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -181,6 +181,13 @@ describe.each([['another branch', {}], ['a worktree', { useWorktree: true }]])('
   })
 })
 
+/** Git refuses submodules from the same disk otherwise. */
+function allowSubmodules(): void {
+  const settings = join(homedir(), '.gitconfig')
+  writeFileSync(settings, '[protocol "file"]\n\tallow = always\n')
+  onTestFinished(() => rmSync(settings))
+}
+
 describe('a worktree', () => {
   it('is a place of the conversation\'s own, which leaves the folder clean', async () => {
     const repository = createBranches()
@@ -220,9 +227,7 @@ describe('a worktree', () => {
 
   it('brings the repositories that lie in this one, where they can be had', async () => {
     const [repository, inner] = [createBranches(), createTestRepository()]
-    const settings = join(homedir(), '.gitconfig')
-    writeFileSync(settings, '[protocol "file"]\n\tallow = always\n')
-    onTestFinished(() => rmSync(settings))
+    allowSubmodules()
     const address = `file://${inner.path}`
     repository.git('submodule', '--quiet', 'add', address, 'inner')
     repository.commit({})
@@ -245,6 +250,32 @@ describe('a worktree', () => {
     rmSync(join(repository.path, '.git/modules/inner'), { recursive: true })
     expect(await bring('second')).toMatchObject({ success: true, missingSubmodules: ['inner'] })
     expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath: worktreePath! })).toMatchObject({ status: 200 })
+  })
+
+  it('leaves behind what was committed in its submodules, and in theirs', async () => {
+    const [repository, outer, inner] = [createBranches(), createTestRepository(), createTestRepository()]
+    allowSubmodules()
+    outer.git('submodule', '--quiet', 'add', `file://${inner.path}`, 'inner')
+    outer.commit({})
+    repository.git('submodule', '--quiet', 'add', `file://${outer.path}`, 'my outer')
+    repository.commit({})
+    repository.git('submodule', '--quiet', 'update', '--init', '--recursive')
+    const worktreePath = (await setUp(repository, { useWorktree: true, createBranchName: 'topic' })).worktreePath!
+    inner.commit({ 'new.txt': 'new\n' })
+    inner.commit({ 'new.txt': 'newer\n' })
+    const commits = ['my outer', 'my outer/inner'].map((place) => {
+      const inWorktree = (...args: string[]) => repository.git('-C', join(worktreePath, place), ...args)
+      // Of the newer commits, only the last one is there.
+      inWorktree('fetch', '--quiet', '--depth', '1', 'origin', 'main')
+      inWorktree('switch', '--quiet', '--detach', 'FETCH_HEAD')
+      inWorktree('commit', '--quiet', '--allow-empty', '--message', 'Own')
+      return { place, commit: inWorktree('rev-parse', 'HEAD').trim() }
+    })
+    // Followed, this name would lead further and further up.
+    appendFileSync(join(worktreePath, '.gitmodules'), '[submodule "../.."]\n\tpath = .\n')
+    expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath })).toMatchObject({ status: 200 })
+    for (const { place, commit } of commits)
+      expect(repository.git('-C', place, 'for-each-ref', '--contains', commit)).toContain(commit)
   })
 
   it('that was deleted by hand comes back with what was committed there', async () => {
