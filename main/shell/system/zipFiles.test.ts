@@ -69,6 +69,17 @@ it('lets no name out of the folder that only Windows takes for a way up', async 
   await expect(readZip(archive, join(folder, 'unpacked'), { isWanted: () => true, platform: 'win32' })).rejects.toThrow('cannot be unpacked')
 })
 
+it('reads names in the letters of DOS, which Windows writes', async () => {
+  const folder = mkdtempSync(join(homedir(), 'zip-'))
+  const archive = join(folder, 'archive.zip')
+  writeFileSync(join(folder, 'file'), '')
+  await writeZip(archive, ['B1r', 'B2r', 'Übung'].map(name => ({ name, path: join(folder, 'file') })), new AbortController().signal)
+  const bytes = readFileSync(archive, 'latin1').replaceAll('B1r', 'B\x84r').replaceAll('B2r', 'B\x81r')
+  writeFileSync(archive, bytes, 'latin1')
+  await readZip(archive, join(folder, 'unpacked'), { isWanted: () => true })
+  expect(readdirSync(join(folder, 'unpacked')).sort()).toEqual(['Bär', 'Bür', 'Übung'])
+})
+
 it.each([
   ['folders in each other', [`${'a/'.repeat(30_000)}b`]],
   ['names that differ only in their case', Array.from({ length: 300 }, (_, number) => number.toString(2).padStart(9, '0').replaceAll('0', 'a').replaceAll('1', 'A'))],

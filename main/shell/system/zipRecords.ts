@@ -1,5 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
+import { isUtf8 } from 'node:buffer'
 import { decodeWindowsPathSegment } from '#main/storage/storagePaths.ts'
+import { createTextDecoder } from '#shared/web/textDecoder.ts'
 import { isLink } from './zipLinks.ts'
 
 /** A folder's name ends with "/". */
@@ -106,6 +108,9 @@ async function readAt(archive: FileHandle, offset: number, length: number): Prom
   return bytes
 }
 
+/** Windows writes names in the letters of DOS as long as these have them all. The archive's flag for UTF-8 says nothing: macOS writes UTF-8 without it. */
+const readName = (bytes: Buffer): string => isUtf8(bytes) ? bytes.toString() : createTextDecoder('ibm850').decode(bytes)
+
 export async function readDirectory(archive: FileHandle, platform: NodeJS.Platform): Promise<ZipEntry[]> {
   const { size } = await archive.stat()
   const tailLength = Math.min(size, 22 + MAX_16)
@@ -131,7 +136,7 @@ export async function readDirectory(archive: FileHandle, platform: NodeJS.Platfo
     const [nameLength, extraLength, commentLength] = [28, 30, 32].map(field => directory.readUInt16LE(place + field)) as [number, number, number]
     const extraPlace = place + 46 + nameLength
     const isFromUnix = directory.readUInt8(place + 5) === UNIX
-    const name = directory.toString('utf8', place + 46, extraPlace)
+    const name = readName(directory.subarray(place + 46, extraPlace))
     const entry: ZipEntry = {
       // On Unix a name may hold a backslash; some archivers of Windows put one between names.
       name: (isFromUnix && platform !== 'win32' ? name : name.replaceAll('\\', '/')).split('/').map(decodeWindowsPathSegment).join('/'),
