@@ -302,6 +302,9 @@ describe('what belongs to a model', () => {
     expect(await handlers[LLAMACPP.DOWNLOAD_MMPROJ](request)).toMatchObject({ status: 404 })
     hub.repositories['acme/plain'] = { ...hub.repositories['acme/plain'], 'parts/mmproj-q8.gguf': 'p8', 'parts/mmproj-F16.gguf': 'p16' }
     expect(await handlers[LLAMACPP.CHECK_MMPROJ_AVAILABILITY](request)).toMatchObject({ data: { mmprojAvailableInRepo: true, mmprojFiles: ['parts/mmproj-q8.gguf', 'parts/mmproj-F16.gguf'] } })
+    hub.line.isDamaged = true
+    expect(await handlers[LLAMACPP.DOWNLOAD_MMPROJ](request)).toMatchObject({ status: 500, message: expect.stringContaining('damaged') })
+    delete hub.line.isDamaged
     expect(await handlers[LLAMACPP.DOWNLOAD_MMPROJ](request)).toMatchObject({ status: 200 })
     expect(readFileSync((await findModel('m.gguf')).mmprojPath!, 'utf8')).toBe('p16')
     expect(await handlers[LLAMACPP.DOWNLOAD_MMPROJ](request)).toMatchObject({ message: 'mmproj already exists' })

@@ -4,6 +4,7 @@ import type { createDownloads } from '#main/shell/system/downloads.ts'
 import type { LlamaCppRequests } from '#shared/channels/llamaCpp.ts'
 import type { IpcStatusResult } from '#shared/channels/statusResult.ts'
 import type { HFCacheDownloader } from '../hfcache/hfCacheDownloader.ts'
+import type { RepositoryFile } from '../hfcache/modelRepository.ts'
 import type { ModelsEngine } from './modelsEngine.ts'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -66,10 +67,10 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
     engine.refreshModels().catch(error => log.error('The server could not be told of its changed models:', error))
   }
 
-  async function findProjectors(origin: { repoId: string, commit?: string }): Promise<{ commit: string, paths: string[] }> {
+  async function findProjectors(origin: { repoId: string, commit?: string }): Promise<{ commit: string, files: RepositoryFile[] }> {
     const commit = origin.commit ?? await resolveCommit(origin.repoId, undefined)
     const files = await listRepository(origin.repoId, commit)
-    return { commit, paths: files.map(({ path }) => path).filter(isProjector) }
+    return { commit, files: files.filter(({ path }) => isProjector(path)) }
   }
 
   const handlers: Handlers = {
@@ -121,7 +122,7 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
 
     [LLAMACPP_IPC_CHANNELS.CHECK_MMPROJ_AVAILABILITY]: ({ modelId }) => withModel('check mmproj availability', modelId, async (model) => {
       const origin = originOf(model)
-      const mmprojFiles = origin ? (await findProjectors(origin)).paths : []
+      const mmprojFiles = origin ? (await findProjectors(origin)).files.map(({ path }) => path) : []
       return { status: 200, data: { mmprojAvailableInRepo: mmprojFiles.length > 0, mmprojFiles } }
     }),
 
@@ -131,13 +132,16 @@ export function createModelsHandlers({ engine, downloader, downloadFile, notifyT
       const origin = originOf(model)
       if (!origin)
         return { status: 400, message: 'Model is not from a HuggingFace repo' }
-      const { commit, paths } = await findProjectors(origin)
-      const chosen = paths.find(path => /f16/i.test(path)) ?? paths[0]
+      const { commit, files } = await findProjectors(origin)
+      const chosen = files.find(({ path }) => /f16/i.test(path)) ?? files[0]
       if (!chosen)
         return { status: 404, message: 'No mmproj files found in HuggingFace repo' }
-      const mmprojPath = join(dirname(model.path), basename(chosen))
-      await downloadFile(fileAddress(origin.repoId, commit, chosen), mmprojPath, {
+      const { path, size, sha256 } = chosen
+      const mmprojPath = join(dirname(model.path), basename(path))
+      await downloadFile(fileAddress(origin.repoId, commit, path), mmprojPath, {
         isResumable: true,
+        size,
+        sha256,
         onProgress: progress => notifyToWindow(LLAMACPP_IPC_CHANNELS.ON_MMPROJ_DOWNLOAD_PROGRESS, { modelId, progress }),
       })
       tellEngine()
