@@ -4,6 +4,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useSkillsStore } from '#ui/prompts/skills/store/skillsStore.ts'
 import { readWorkspaceFiles } from '../composer/workspaceFiles.ts'
@@ -103,4 +104,20 @@ it('sends the end of earlier files, the last of their pictures, and those of the
   expect(others.slice(0, 10).map(({ data }) => data)).toEqual(Array.from({ length: 10 }, (_, index) => `old${index + 2}`))
   expect(others[10]!.text).toBe(`both ${long}.`)
   expect(others).toHaveLength(23)
+})
+
+it('sends both ends of a long file, and says where the rest lies', async () => {
+  await saveAttachments([{ id: 'a', name: 'build.log', fileId: '1-build.log', type: 'document' }])
+  vi.stubGlobal('desktopApi', { sendAndReceive: async (_: string, { path }: { path: string }) => `/home/ada/${path}` })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const log = ['Begin', ...Array.from({ length: 50_000 }).fill('compiled'), 'Failed'].join('\n')
+  onTestFinished(openRoomForTest({ answers: {
+    buildAttachmentPromptParts: async () => ({ filePart: `<FILES>\n<FILE_CONTENT>\n${log}\n</FILE_CONTENT>\n</FILES>`, webpagePart: 'Page' }),
+  } }))
+  const [file, page, places, ...others] = (await build('Look')).attachments as { text: string }[]
+  expect(file!.text).toMatch(/^<FILES>\n<FILE_CONTENT>\nBegin\n[\s\S]+\n\[\.\.\. content truncated \.\.\.\]\n[\s\S]+\nFailed\n<\/FILE_CONTENT>\n<\/FILES>$/)
+  expect(file!.text.length).toBeLessThanOrEqual(400_000)
+  expect(page!.text).toBe('Page')
+  expect(places!.text).toMatch(/truncated.*\nbuild\.log: \/home\/ada\/workspaces\/[^/]+\/attachments\/1-build\.log$/)
+  expect(others).toEqual([])
 })

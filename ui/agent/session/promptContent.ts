@@ -3,8 +3,10 @@ import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { formsOf } from '#ui/chat/quickCommands/useTypedSign.ts'
+import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { fetchAttachmentsByIds } from '#ui/data/attachments/attachments.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { fullWorkspaceAttachmentsPath } from '#ui/data/workspaces/workspacePaths.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
@@ -28,12 +30,24 @@ export async function findPromptPersona(splitId: string): Promise<PromptPersona 
   return { context, ...Object.keys(detailsById).length > 0 && { memory: { detailsById, titlesById } } }
 }
 
+/** A longer log would drive out what the agent knows, and go along with each later request. */
+const MOST_CHARACTERS = 400_000
 /** Files from before must leave room for the prompt. */
 const MOST_EARLIER_CHARACTERS = 200_000
 const MOST_EARLIER_PICTURES = 10
 
 function endOf(text: string, length: number): string {
   return text.length > length ? `[This was given earlier. Only its end follows.]\n${text.slice(-length).toWellFormed()}` : text
+}
+
+/** Where the agent finds the rest of what was cut. PDFs and the like lie there as text under their old names, by which the agents' file tools would take them for broken ones. */
+async function tellPlaces(attachments: AttachmentReference[], attachmentsPath: string): Promise<string> {
+  const folder = await requireDesktopApi().sendAndReceive('workspaceStorage:resolvePath', { path: attachmentsPath })
+  const rows = (await fetchAttachmentsByIds(attachments.map(({ id }) => id))).unwrap()
+  return [
+    'Where content is truncated, read the rest from the file itself with a shell command. Documents are plain text there, whatever their names end with:',
+    ...rows.map(({ name, fileId }) => `${name}: ${folder}/${fileId}`),
+  ].join('\n')
 }
 
 async function buildBlocks(
@@ -46,11 +60,14 @@ async function buildBlocks(
   if (attachments.length === 0 || !slug)
     return []
   const build = answerOf('buildAttachmentPromptParts')
-  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = await build?.(attachments, fullWorkspaceAttachmentsPath(slug), signal) ?? {}
-  const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart]].flatMap(([kind, whole]) => {
+  const attachmentsPath = fullWorkspaceAttachmentsPath(slug)
+  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = await build?.(attachments, attachmentsPath, signal) ?? {}
+  const isCut = !isEarlier && [filePart, webpagePart, youTubeLinkPart].some(whole => whole && whole.length > MOST_CHARACTERS)
+  const places = isCut ? await tellPlaces(attachments, attachmentsPath) : undefined
+  const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart], ['places', places]].flatMap(([kind, whole]) => {
     if (!whole)
       return []
-    const text = isEarlier ? cutText(whole, MOST_EARLIER_CHARACTERS, endOf) : whole
+    const text = isEarlier ? cutText(whole, MOST_EARLIER_CHARACTERS, endOf) : cutText(whole, MOST_CHARACTERS)
     return [embeddedContext
       ? { type: 'resource', resource: { uri: `vorn://attachments/${kind}`, mimeType: 'text/plain', text } }
       : { type: 'text', text }]
