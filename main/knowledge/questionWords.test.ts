@@ -19,6 +19,11 @@ it.each([
   expect(db.prepare('SELECT text FROM texts WHERE texts MATCH ?').all(toTextQuery(question, ' OR '))).toEqual([{ text }])
 })
 
+it('lets a text pass that has the one thing which a question names, and none for an amount', () => {
+  expect(createWordShare('Which operating system does srv-203 have, and who is responsible?')('srv-203;10.0.3.9')).toBe(0.1)
+  expect(createWordShare('Which force accelerates a lorry of 15000 kg continuously for several minutes?')('15000;10.0.3.9')).toBeLessThan(0.1)
+})
+
 it('takes raised digits for the same words', () => {
   expect(createWordShare('m2 10^5')('120 m² with 10⁵ cells')).toBe(1)
 })

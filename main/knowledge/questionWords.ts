@@ -53,6 +53,11 @@ export function splitQuestion(text: string): { unspaced: string[], indexed: stri
   return { unspaced: wordsIn(terms.filter(term => UNSPACED.test(term)).join(' ')), indexed: terms.filter(term => !UNSPACED.test(term)).join(' ') }
 }
 
+/** Each names one thing, as "srv-203" or the number of a customer does. Round numbers are amounts. */
+const NAMES = /\b(?:[a-z]{2,}[-_]?\d{2,}|\d{5,}(?<!00))\b/g
+/** Enough for the lowest threshold, however long the question's other words are. */
+const NAMED_SHARE = 0.1
+
 const plain = (text: string): string => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
 
 /**
@@ -64,9 +69,11 @@ export function createWordShare(question: string, rarityOf: (word: string) => nu
   const weights = new Map(words.map(word => [word, (word.length * rarityOf(word)) ** 2]))
   const weigh = (some: string[]) => some.reduce((sum, word) => sum + weights.get(word)!, 0)
   const all = weigh(words)
+  const names = plain(question).match(NAMES) ?? []
   return (text) => {
     const found = plain(text)
-    return all && weigh(words.filter(word => found.includes(word))) / all
+    const share = all && weigh(words.filter(word => found.includes(word))) / all
+    return names.some(name => found.includes(name)) ? Math.max(NAMED_SHARE, share) : share
   }
 }
 
