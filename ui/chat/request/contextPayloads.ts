@@ -1,4 +1,5 @@
 import type { KnowledgeStackQuerySettings } from '#ui/data/schema/knowledgeRecords.ts'
+import type { RTDSource } from '#ui/data/schema/selections.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
@@ -8,6 +9,11 @@ interface SearchReply {
   isAnswered?: boolean
   /** By which number the messages cite a source, by the source's id. */
   numbers?: ReadonlyMap<string | undefined, number>
+}
+
+/** What a page says, and which page says so. */
+function quoteSource({ snippet, title, url }: RTDSource): string {
+  return `${snippet?.trim() ? snippet : title ?? ''}\n(from: ${[title, url].filter(Boolean).join(', ')})`
 }
 
 /** What a web search brought for a turn, as text for the model. Why one failed is told once, in the reply to its prompt. */
@@ -25,7 +31,7 @@ export async function makeRTDSourcesPayload(
   const run = found.value
   if (!run)
     return undefined
-  const { status, responseError } = run.extras ?? {}
+  const { status, responseError, searchedAt } = run.extras ?? {}
   if (status === 'error' && responseError) {
     if (isAnswered)
       return undefined
@@ -39,9 +45,9 @@ export async function makeRTDSourcesPayload(
   if (sources.length === 0)
     return undefined
   let last = Math.max(0, ...numbers.values())
-  return buildRTDContextPrompt(
-    sources.map(({ id, title, snippet }) => `## SOURCE ${numbers.get(id) ?? ++last}:\n${snippet?.trim() ? snippet : title ?? ''}`).join('\n\n'),
-  )
+  const texts = sources.map(source => `## SOURCE ${numbers.get(source.id) ?? ++last}:\n${quoteSource(source)}`)
+  // Without the date, "tomorrow" has no day.
+  return buildRTDContextPrompt([...texts, ...searchedAt ? [`The web was searched on ${String(searchedAt)}.`] : []].join('\n\n'))
 }
 
 /** Facts of a document that tell a model nothing. */

@@ -103,6 +103,7 @@ export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
     return { ...failed(errorMessage), rtdId, synthesizedQuery }
   }
   signal.throwIfAborted()
-  const rtdId = persist ? await persistRTD(run, { synthesizedQuery, sources }) : undefined
+  const searchedAt = new Date().toString().slice(0, 21)
+  const rtdId = persist ? await persistRTD(run, { synthesizedQuery, sources, extras: { searchedAt } }) : undefined
   return { status: 'success', rtdId, synthesizedQuery, sources }
 }

@@ -104,7 +104,7 @@ it('goes on counting with the next search, so that a number has one source in a 
   const { messages } = await send('And these?')
   const [first, , second] = world.chatRequests().at(-1).messages.map(({ content }: { content: string }) => content)
   expect(first).toContain('## SOURCE 1:\nWhat page 1 says of quokka diet.')
-  expect(second).toMatch(/such as \[4\][\s\S]*## SOURCE 4:\nWhat page 1 says of wombats\.\n\n## SOURCE 5:/)
+  expect(second).toMatch(/such as \[4\][\s\S]*## SOURCE 4:\nWhat page 1 says of wombats\.\n\(from: Page 1 on wombats, https:\/\/www\.site1\.invalid\/wombats\)\n\n## SOURCE 5:[\s\S]*\n\nThe web was searched on \w{3} \w{3} \d\d \d{4} \d\d:\d\d\.\n\nAnd these\?$/)
   expect(messages.at(-1)!.extras?.sources).toMatchObject([{ number: 4, url: 'https://www.site1.invalid/wombats' }, { number: 5 }])
 })
 
