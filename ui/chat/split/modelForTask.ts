@@ -12,6 +12,7 @@ import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { activeDescendants } from '../tree/messageNode.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
+import { isSameModel } from './callSettings.ts'
 import { findChosenModel, firstChosen } from './findChosenModel.ts'
 import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
 
@@ -49,6 +50,13 @@ export async function nextToAnswer(splitId: string): Promise<ModelInfo | undefin
   return persona?.isAutoResponder ? firstChosen(own) : firstChosen(persona?.modelInfoOverride, persona?.partialModelInfo, own)
 }
 
+/** The model that has a message already. A summary takes the next prompt's settings with it: for others, a server of the user's own may load it anew. */
+async function readerOf(message: MessageNode, splitId: string, task?: ModelSquadTask): Promise<ModelInfo | null | undefined> {
+  const writer = writerOf(message, splitId)
+  const next = task === 'contextShieldSummaryGeneration' ? await nextToAnswer(splitId) : undefined
+  return next && isSameModel(writer, next) ? next : writer
+}
+
 const onlyDraws = ({ model: { metadata: { purpose } } }: ChosenModel) => purpose?.image && !purpose.text
 
 /** The model for what the program asks by itself: the one assigned to the task, else the one that has the text already. */
@@ -59,8 +67,8 @@ export function modelForTask(splitId: string, task?: ModelSquadTask, message?: M
       logInfo('Using model %o for task %s', assigned.id, task)
       return assigned
     }
-    const writer = message && await findChosenModel(writerOf(message, splitId))
-    const found = writer?.isOk && !onlyDraws(writer.value) ? writer.value : (await findChosenModel(await nextToAnswer(splitId))).unwrap()
+    const reader = message && await findChosenModel(await readerOf(message, splitId, task))
+    const found = reader?.isOk && !onlyDraws(reader.value) ? reader.value : (await findChosenModel(await nextToAnswer(splitId))).unwrap()
     if (onlyDraws(found))
       throw new Error(t('message.noModelSelectedErrorMessage.detail'))
     return found.modelInfo

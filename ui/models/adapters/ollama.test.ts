@@ -47,7 +47,7 @@ describe('tool calls that a model writes into its text', () => {
   })
 })
 
-it('asks for no large context again that the machine has no memory for', async () => {
+it('asks for less context where the machine has no memory for more, and remembers that', async () => {
   const sizes: (number | undefined)[] = []
   server = await startStandIn(({ path, body }, response) => {
     if (path !== '/chat')
@@ -58,9 +58,9 @@ it('asks for no large context again that the machine has no memory for', async (
   })
   const model = createOllamaProvider({ baseURL: server.address })('m')
   const ask = (text: string) => model.doGenerate({ prompt: [{ role: 'user', content: [{ type: 'text', text }] }] })
-  await expect(ask('x'.repeat(100_000))).rejects.toThrow('memory')
-  await ask('Short')
-  expect(sizes).toEqual([65_536, undefined])
+  await ask('x'.repeat(100_000))
+  await ask('x'.repeat(200_000))
+  expect(sizes).toEqual([65_536, 32_768, 16_384, 8192, 8192])
 })
 
 describe('the context of a model', () => {

@@ -1,10 +1,12 @@
 import type { LanguageModelV4, LanguageModelV4CallOptions, LanguageModelV4Content, LanguageModelV4FinishReason, LanguageModelV4StreamPart, LanguageModelV4Usage } from '@ai-sdk/provider'
+import type { ResponseHandler } from '@ai-sdk/provider-utils'
 import type { OllamaServer } from './ollamaServer.ts'
 import { EmptyResponseBodyError, InvalidResponseDataError, JSONParseError } from '@ai-sdk/provider'
 import { combineHeaders, createJsonResponseHandler, extractResponseHeaders, postJsonToApi } from '@ai-sdk/provider-utils'
 import { z } from 'zod'
 import { generateId } from '#ui/core/generateId.ts'
-import { chooseContextSize, forgetContextSize } from './ollamaContextSize.ts'
+import { reasonOfRefusal } from '../call/refusals/describeModelError.ts'
+import { chooseContextSize, forgetContextSize, lowerContextSize } from './ollamaContextSize.ts'
 import { messageOfOllamaError, ollamaErrorSchema, ollamaFailedResponseHandler } from './ollamaErrors.ts'
 import { convertToOllamaMessages, prepareOllamaTools } from './ollamaMessages.ts'
 import { classifyFunctionCallsPrefix, StreamedToolCallParser } from './streamedToolCallParser.ts'
@@ -261,7 +263,9 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
     const { responseFormat } = options
     const messages = convertToOllamaMessages(options.prompt)
     const serverOptions: Record<string, unknown> = { ...toServerOptions({ ...params, ...withoutBlanks(options) }), ...otherOptions, ...ownOptions as object }
-    serverOptions.num_ctx ??= await chooseContextSize({
+    /** Stays open where the user has set a size, which is never changed. */
+    let chosenSize: number | undefined
+    serverOptions.num_ctx ??= chosenSize = await chooseContextSize({
       server,
       modelId,
       messages,
@@ -281,20 +285,36 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
       // Otherwise the server silently leaves out the beginning of a prompt that is too long.
       truncate: false,
     }
-    return { body, warnings }
+    return { body, warnings, chosenSize }
   }
 
-  const request = (options: LanguageModelV4CallOptions) => ({
-    url: `${baseURL}/chat`,
-    headers: combineHeaders(headers, options.headers),
-    abortSignal: options.abortSignal,
-    fetch,
-    failedResponseHandler(failure: Parameters<typeof ollamaFailedResponseHandler>[0]) {
-      if (failure.response.status >= 500)
-        forgetContextSize(baseURL, modelId)
-      return ollamaFailedResponseHandler(failure)
-    },
-  })
+  /** Asks again with a smaller context where the server has no memory for a larger one: how much is free, it does not tell. */
+  async function ask<T>(options: LanguageModelV4CallOptions, stream: boolean, successfulResponseHandler: ResponseHandler<T>) {
+    for (let refused = Infinity; ;) {
+      const { body, warnings, chosenSize = 0 } = await prepareBody(options)
+      try {
+        const { value, responseHeaders } = await postJsonToApi({
+          url: `${baseURL}/chat`,
+          headers: combineHeaders(headers, options.headers),
+          body: { ...body, stream },
+          abortSignal: options.abortSignal,
+          fetch,
+          successfulResponseHandler,
+          failedResponseHandler(failure) {
+            if (failure.response.status >= 500)
+              forgetContextSize(baseURL, modelId)
+            return ollamaFailedResponseHandler(failure)
+          },
+        })
+        return { value, responseHeaders, warnings, request: { body } }
+      }
+      catch (error) {
+        if (reasonOfRefusal(error) !== 'tooLittleMemory' || chosenSize >= refused || !lowerContextSize(baseURL, modelId, chosenSize))
+          throw error
+        refused = chosenSize
+      }
+    }
+  }
 
   return {
     specificationVersion: 'v4',
@@ -303,12 +323,7 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
     supportedUrls: {},
 
     async doGenerate(options) {
-      const { body, warnings } = await prepareBody(options)
-      const { value, responseHeaders } = await postJsonToApi({
-        ...request(options),
-        body: { ...body, stream: false },
-        successfulResponseHandler: createJsonResponseHandler(replySchema),
-      })
+      const { value, responseHeaders, warnings, request } = await ask(options, false, createJsonResponseHandler(replySchema))
       const { content: text, thinking, tool_calls: nativeCalls } = value.message
       const parser = new StreamedToolCallParser(options.tools)
       const writtenCalls: LanguageModelV4Content[] = []
@@ -325,28 +340,23 @@ export function createOllamaChatModel(modelId: string, params: Record<string, un
         ],
         finishReason: finishReasonOf(value.done_reason, calls.length > 0),
         usage: usageOf(value),
-        request: { body },
+        request,
         response: { modelId: value.model, timestamp: new Date(value.created_at), headers: responseHeaders },
         warnings,
       }
     },
 
     async doStream(options) {
-      const { body, warnings } = await prepareBody(options)
-      const { value: lines, responseHeaders } = await postJsonToApi({
-        ...request(options),
-        body: { ...body, stream: true },
-        async successfulResponseHandler({ response }) {
-          if (!response.body)
-            throw new EmptyResponseBodyError()
-          const text = untilLost(response.body, options.abortSignal).pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>)
-          return { value: text.pipeThrough(splitLines()), responseHeaders: extractResponseHeaders(response) }
-        },
+      const { value: lines, responseHeaders, warnings, request } = await ask(options, true, async ({ response }) => {
+        if (!response.body)
+          throw new EmptyResponseBodyError()
+        const text = untilLost(response.body, options.abortSignal).pipeThrough(new TextDecoderStream() as TransformStream<Uint8Array<ArrayBuffer>, string>)
+        return { value: text.pipeThrough(splitLines()), responseHeaders: extractResponseHeaders(response) }
       })
       const start = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
         start: controller => controller.enqueue({ type: 'stream-start', warnings }),
       })
-      return { stream: lines.pipeThrough(convertChunks(options.tools)).pipeThrough(start), request: { body }, response: { headers: responseHeaders } }
+      return { stream: lines.pipeThrough(convertChunks(options.tools)).pipeThrough(start), request, response: { headers: responseHeaders } }
     },
   }
 }

@@ -42,3 +42,13 @@ it('finds out once what a server takes by itself, not after every start', async 
   loaded = undefined
   expect([await chooseAfterStart(), loads]).toEqual([32_768, [32_768]])
 })
+
+it('keeps to the least that had to be asked for when chats ask at once', async () => {
+  const { chooseContextSize, lowerContextSize } = await import('./ollamaContextSize.ts')
+  loads = []
+  for (const refused of [32_768, 16_384, 32_768])
+    expect(lowerContextSize(server.baseURL, 'other', refused)).toBe(true)
+  expect(await chooseContextSize({ server, modelId: 'other', messages: [], replyTokens: 30_000 })).toBe(8192)
+  // The model is not loaded in vain between the requests.
+  expect(loads).toEqual([])
+})

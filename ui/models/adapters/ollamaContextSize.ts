@@ -22,6 +22,9 @@ const GRAPHICS_SHARE = 0.7
 const asked = new Map<string, number>()
 const keyOf = (baseURL: string, modelId: string) => `${baseURL} ${modelId}`
 
+/** The most that a server is asked for once it had no memory for more, by server and model. */
+const affordable = new Map<string, number>()
+
 /** Servers that give no more than `DEFAULT_SIZE` by themselves. To find out, a model is loaded once more than needed. */
 const ordinaryServers = useLocalStorage('vornOrdinaryOllamaServers', new Set<string>())
 /** Servers are stored by a digest: the address may hold a token, which a locked workspace must not show. */
@@ -29,6 +32,17 @@ const markOf = async (baseURL: string) => new Uint8Array(await crypto.subtle.dig
 
 /** For a model that could not be loaded with its size, as for want of memory: shorter prompts need less. */
 export const forgetContextSize = (baseURL: string, modelId: string) => asked.delete(keyOf(baseURL, modelId))
+
+/** Notes that a server has no memory for a context: from now on it is asked for half of it at most. False where less would not help. */
+export function lowerContextSize(baseURL: string, modelId: string, refused: number): boolean {
+  const key = keyOf(baseURL, modelId)
+  // Another chat may have learned meanwhile that even less is too much.
+  if (refused > DEFAULT_SIZE)
+    affordable.set(key, Math.min(affordable.get(key) ?? Infinity, Math.max(refused / 2, DEFAULT_SIZE)))
+  else
+    affordable.delete(key)
+  return refused > DEFAULT_SIZE
+}
 
 const loadedModelsSchema = z.object({ models: z.array(z.object({ name: z.string(), context_length: z.number().optional() })) })
 
@@ -79,11 +93,12 @@ async function findOwnSize(question: ContextQuestion): Promise<number> {
 
 /** The context that the model has, or would get by itself. Asking for less would load it anew for nothing. */
 async function findPresentSize(question: ContextQuestion): Promise<number> {
-  const { server: { baseURL }, signal } = question
+  const { server: { baseURL }, modelId, signal } = question
   try {
     const loaded = await findLoadedSize(question)
+    // Between the requests for ever smaller contexts, the model would be loaded in vain each time.
     if (loaded === undefined)
-      return await isOrdinary(baseURL) ? DEFAULT_SIZE : await findOwnSize(question)
+      return affordable.has(keyOf(baseURL, modelId)) || await isOrdinary(baseURL) ? DEFAULT_SIZE : await findOwnSize(question)
     // The server may have got more memory since. A size below that was asked for, perhaps by an earlier run of the program.
     if (loaded >= LARGE_SIZE)
       ordinaryServers.value.delete(await markOf(baseURL))
@@ -111,7 +126,8 @@ export async function chooseContextSize(question: ContextQuestion): Promise<numb
   const found = asked.has(key) ? 0 : await findPresentSize(question)
   // Another chat may have asked for a larger context meanwhile.
   const present = Math.max(found, asked.get(key) ?? 0)
-  const size = needed <= present ? present : Math.max(present, Math.min(2 ** Math.ceil(Math.log2(needed)), maxContextSize || Infinity))
+  const largest = Math.min(maxContextSize || Infinity, affordable.get(key) ?? Infinity)
+  const size = needed <= present ? present : Math.max(present, Math.min(2 ** Math.ceil(Math.log2(needed)), largest))
   asked.set(key, size)
   return size
 }

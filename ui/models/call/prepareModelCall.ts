@@ -21,7 +21,7 @@ import { askAgainMiddleware } from './refusals/askAgain.ts'
 import { askWhenFreeMiddleware } from './refusals/askWhenFree.ts'
 import { completeTools } from './refusals/completeTools.ts'
 import { fitPrompt } from './refusals/fitPrompt.ts'
-import { refuseLongWaitsMiddleware } from './refusals/refuseLongWaits.ts'
+import { markLateErrorsMiddleware, refuseLongWaitsMiddleware } from './refusals/refuseLongWaits.ts'
 import { smallerPictures } from './refusals/smallerPictures.ts'
 import { withoutPictures } from './refusals/withoutPictures.ts'
 import { fittingThoughts } from './refusals/withoutThoughts.ts'
@@ -138,7 +138,9 @@ export async function prepareModelCall(request: ModelCallRequest): Promise<Prepa
     providerId: vendorId,
   })
   const { purpose, maxContextSize, label = nameOfModelFile(modelInfo.id) } = findRegistryModel(provider, modelInfo.id)?.metadata ?? {}
-  const hasAdjustableContext = isOllamaCompatibleProvider(vendorId) || (vendorId === 'llamacpp' && server !== undefined)
+  const isOllama = isOllamaCompatibleProvider(vendorId)
+  // For Ollama's models the program takes as much as there is memory for, unless the user has set a size.
+  const hasAdjustableContext = isOllama ? modelParams.numCtx !== undefined : vendorId === 'llamacpp' && server !== undefined
   const canGrow = ({ contextSize = 0 }: ShortenedPrompt) => hasAdjustableContext && contextSize < (maxContextSize || Infinity)
   const pauses = { ms: 0 }
   const middleware = [
@@ -157,10 +159,13 @@ export async function prepareModelCall(request: ModelCallRequest): Promise<Prepa
       fitPrompt({
         strategy: modelParams.truncationStrategy,
         sendsCopies: MAY_FORGET.includes(vendorId),
+        // Older versions of Ollama tell no figures, and a story may be many times as long as their context. They refuse within a tenth of a second.
+        tries: isOllama ? 8 : undefined,
         onShortened: prompt => onShortened?.({ ...prompt, canGrow: canGrow(prompt) }),
       }),
     ]),
     ...server ? [modelServerMiddleware(server, { id: modelInfo.id, label })] : [],
+    markLateErrorsMiddleware,
   ]
   return {
     provider,

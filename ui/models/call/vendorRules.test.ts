@@ -109,7 +109,8 @@ it('a model of Ollama reads the whole of a long prompt, or as much as it can, if
   await connect('ollamaRemote', 'm-ok')
   const long = (length: number): ModelMessage[] => [{ role: 'user', content: `Begin${'x'.repeat(length)}` }]
   expect((await ask('m-ok', long(50_000))).slice(0, 15)).toBe('You said: Begin')
-  expect(await ask('m-ok', long(200_000))).toContain('content truncated')
+  for (const length of [200_000, 2_000_000])
+    expect(await ask('m-ok', long(length))).toContain('content truncated')
   const modelInfo = { id: 'm-ok', providerId: 'record', modelParams: { truncationStrategy: 'none' } }
   expect(await ask('m-ok', long(200_000), { modelInfo })).toContain('Context Window Size')
   const sizes = () => server.requests.flatMap(({ body }) => body?.options ? [body.options.num_ctx] : [])

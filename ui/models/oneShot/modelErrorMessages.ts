@@ -23,7 +23,7 @@ export function formatModelAccessErrorMessage(error: unknown): string {
 
 const isCancelled = (text: string) => /\babort(?:ed)?\b|cancell?ed by|operation was cancell?ed/i.test(text)
 export function isOverContext(text: string) {
-  return /context.{0,20}(?:length|window|limit|size)|maximum context|too many tokens|prompt is too long|input.{0,20}too long/i.test(text)
+  return /context.{0,20}(?:length|window|limit|size)|maximum context|too many tokens|prompt is too long|input.{0,20}too long|input token count.{0,20}exceeds/i.test(text)
 }
 function isRefused(text: string) {
   return /\b(?:401|402|403|429)\b|unauthori[sz]ed|forbidden|permission|api key|invalid.{0,10}(?:key|token)|credits?\b|quota|billing|rate.?limit|too many requests/i

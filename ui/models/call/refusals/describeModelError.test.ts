@@ -56,12 +56,16 @@ it.each([
   ['unavailable', refusal(500, said('Internal server error'))],
   ['unavailable', refusal(520, 'error code: 520')],
   ['tooLittleMemory', refusal(500, { error: 'model requires more system memory (5.4 GiB) than is available (3.2 GiB)' })],
+  ['tooLittleMemory', refusal(500, { error: 'llama runner process has terminated: signal: killed' }, 'http://127.0.0.1:11434/api/chat')],
+  ['busy', refusal(503, said('Insufficient memory on this node'))],
   [undefined, refusal(500, said('CUDA error: out of memory'))],
   [undefined, refusal(501, said('This server does not support embeddings'))],
   ['busy', refusal(529, said('Overloaded'))],
   ['certificate', refusal(undefined, 'Cannot connect to API: self-signed certificate')],
   ['notEncrypted', refusal(undefined, 'Cannot connect to API: SSL routines:tls_validate_record_header:wrong version number')],
   ['unreachable', refusal(undefined, 'Cannot connect to API: connect ECONNREFUSED 127.0.0.1:1')],
+  ['unreachable', refusal(undefined, 'other side closed')],
+  ['timedOut', Object.assign(refusal(undefined, 'other side closed'), { isLate: true })],
 ])('knows what helps by what providers say (%s)', (reason, error) => expect(reasonOfRefusal(error)).toBe(reason))
 
 it('says which permission is missing on Bedrock', () => {

@@ -46,7 +46,7 @@ const isNamed = (error: unknown, ...names: string[]) => error instanceof Error &
 const isFormatError = (error: unknown) => isNamed(error, 'AI_JSONParseError', 'AI_TypeValidationError')
 
 /** What the network calls a connection that was lost on the way. */
-const IS_LOST = /^(?:other side closed|terminated|socket hang up|network error)$/i
+const IS_LOST = /^(?:other side closed|terminated|socket hang up|network error|read ECONNRESET)$/i
 function isBrokenOff(error: unknown) {
   return isNamed(error, 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError') || (error instanceof Error && IS_LOST.test(error.message))
 }
@@ -133,9 +133,14 @@ function hasTooManyTools({ status, said, error }: Refusal): boolean {
     || (isOverContext(said) && JSON.stringify(tools).length > JSON.stringify(error.requestBodyValues).length / 2)
 }
 
+/** Ollama passes on what the program says in which its models run. Of a provider, the same words tell of a fault that may pass. */
+const HAS_NO_MEMORY = /insufficient memory|failed to allocate|signal: killed/i
+
 /** What helps after a refusal, by the name of its text in `modelCall`. The first that fits holds. */
 const REASONS = {
   certificate: ({ status, said }) => !status && /certificate/i.test(said),
+  // Many proxies cut a connection on which nothing comes, while the model still thinks.
+  timedOut: ({ status, said, error }) => 'isLate' in error && (status ? [408, 504, 524].includes(status) : IS_LOST.test(said)),
   notEncrypted: ({ status, said }) => !status && /wrong version number|packet length too long/i.test(said),
   unreachable: ({ status }) => !status,
   noCredit: refusal =>
@@ -151,7 +156,7 @@ const REASONS = {
   webPage: ({ status, isPage }) => isPage && status < 500 && status !== 429,
   retired: ({ status, said, answer }) => status === 404 && /\bmodel/i.test(said) && IS_GONE.test(`${said} ${answer}`),
   wrongAddress: ({ status, said }) => status === 404 && /^(?:404 page )?not found$/i.test(said),
-  tooLittleMemory: ({ said }) => /requires more system memory/i.test(said),
+  tooLittleMemory: ({ said, error }) => /requires more system memory/i.test(said) || (error.url.endsWith('/api/chat') && HAS_NO_MEMORY.test(said)),
   unavailable: ({ status, said, isPage }) =>
     status >= 500
     && (isPage || /^(?:internal server error|bad gateway|service unavailable|gateway time-?out)$|^(?:the server had an error|error code:)/i.test(said)),
@@ -178,9 +183,8 @@ function describeRefusal(error: APICallError): string {
   const said = messageIn(error)
   const reason = reasonOfRefusal(error)
   const seconds = reason === 'busy' ? waitOf(error) : undefined
-  return reason
-    ? t(`modelCall.${seconds ? 'busyFor' : reason}`, { said: withFullStop(said), status: error.statusCode, time: seconds && formatWait(seconds) })
-    : said
+  const about = { said: withFullStop(said), status: error.statusCode, time: seconds && formatWait(seconds), setting: t('modelParams.numCtx') }
+  return reason ? t(`modelCall.${seconds ? 'busyFor' : reason}`, about) : said
 }
 
 /** How servers whose context the user can make larger refuse a prompt as too long. */

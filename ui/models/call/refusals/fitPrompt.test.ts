@@ -48,6 +48,7 @@ describe('a prompt that its server refuses as too long', () => {
     ['OpenAI', (tokens: number) => `maximum context length is 1000 tokens. However, your messages resulted in ${tokens} tokens.`, 1],
     ['Anthropic', (tokens: number) => `prompt is too long: ${tokens} tokens > 1000 maximum`, 1],
     ['Gemini', (tokens: number) => `The input token count (${tokens}) exceeds the maximum number of tokens allowed (1000).`, 1],
+    ['Gemini without its length', () => 'The input token count exceeds the maximum number of tokens allowed 1000.', 4],
     ['one that tells no figures', () => 'Your input exceeds the context window of this model.', 4],
   ])('is shortened until it fits: %s', async (_, said, tries) => {
     const { asked, model } = modelThat(prompt => tokensOf(prompt) > 1000 ? { said: said(tokensOf(prompt)) } : undefined)

@@ -34,13 +34,15 @@ interface PromptFitting {
   strategy?: unknown
   /** Sends a file with each prompt to which it is attached, until that is too long. */
   sendsCopies?: boolean
+  /** How often a prompt is shortened anew. Where the server tells no figures, a third goes each time. */
+  tries?: number
   onShortened?: (prompt: ShortenedPrompt) => void
 }
 
 /** Sends a model all that there is, and shortens only what its server refuses as too long: it alone knows how much fits. */
-export function fitPrompt({ strategy = 'truncate-middle', sendsCopies = false, onShortened }: PromptFitting): Mend {
+export function fitPrompt({ strategy = 'truncate-middle', sendsCopies = false, tries = 4, onShortened }: PromptFitting): Mend {
   return {
-    tries: 4,
+    tries,
     first: sendsCopies ? undefined : params => ({ ...params, prompt: withoutCopies(params.prompt) }),
     changeFor(text, { prompt, maxOutputTokens }) {
       const refusal = strategy === 'none' ? undefined : readRefusal(text)

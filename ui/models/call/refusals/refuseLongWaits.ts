@@ -29,3 +29,22 @@ export const refuseLongWaitsMiddleware: LanguageModelMiddleware = {
   wrapGenerate: ({ doGenerate }) => withoutLongWait(doGenerate()),
   wrapStream: ({ doStream }) => withoutLongWait(doStream()),
 }
+
+async function withMark<T>(call: PromiseLike<T>): Promise<T> {
+  const start = performance.now()
+  try {
+    return await call
+  }
+  catch (error) {
+    if (APICallError.isInstance(error) && performance.now() - start > LONGEST_WAIT_SEC * 1000)
+      Object.assign(error, { isLate: true })
+    throw error
+  }
+}
+
+/** Marks the errors that came only after a long wait for the server itself. Nothing else may stand behind it: a pause for a busy provider is no such wait. */
+export const markLateErrorsMiddleware: LanguageModelMiddleware = {
+  specificationVersion: 'v4',
+  wrapGenerate: ({ doGenerate }) => withMark(doGenerate()),
+  wrapStream: ({ doStream }) => withMark(doStream()),
+}
