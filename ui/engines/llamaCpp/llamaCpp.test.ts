@@ -150,7 +150,7 @@ it('tells the server the context sizes that are saved or fit, and which models a
   desktop.answers[CHANNELS.READ_GGUF_METADATA] = ({ modelIds }: { modelIds: string[] }) => ({ status: 200, data: Object.fromEntries(modelIds.map(id => [id, { maxContextSize: 40_960, bytesPerToken: 1000, fileSize: 1e9 }])) })
   useSystemInfoStore().systemInfo = { platform: 'linux', architecture: 'x64', totalMemory: 16 * 1024 ** 3, availableMemory: 0, gpuInfo: { hasGpu: false, gpus: [] } }
   await regenerateModelConfigs()
-  expect(requested(CHANNELS.UPDATE_MODEL_CONFIGS)).toEqual([{ modelCtxSizes: { a: 12288, b: 32768, vectors: 8192 }, embeddingModelIds: ['vectors'] }])
+  expect(requested(CHANNELS.UPDATE_MODEL_CONFIGS)).toEqual([{ modelCtxSizes: { a: 24576, b: 32768, vectors: 8192 }, embeddingModelIds: ['vectors'] }])
 })
 
 it.each([

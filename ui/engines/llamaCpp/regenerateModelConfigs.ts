@@ -24,11 +24,11 @@ export async function regenerateModelConfigs(): Promise<void> {
   const sizes = Object.fromEntries(
     models.map(({ id, purpose }) => [id, purpose?.embedding ? EMBEDDING_CONTEXT_SIZE : chooseContextSize(facts[id], chats, system.systemInfo)]),
   )
+  const embeddingModelIds = models.filter(({ purpose }) => purpose?.embedding).map(({ id }) => id)
   for (const { providerId, modelId, value } of await repoFetchAllLanguageModelConfigs()) {
     const size = Number(value?.modelParams?.numCtx)
     if (modelId in sizes && size > 0 && providers.some(({ id }) => id === providerId))
-      sizes[modelId] = size
+      sizes[modelId] = embeddingModelIds.includes(modelId) ? size : chooseContextSize(facts[modelId], chats, system.systemInfo, size)
   }
-  const embeddingModelIds = models.filter(({ purpose }) => purpose?.embedding).map(({ id }) => id)
   await Result.orThrow(server.updateModelConfigs({ modelCtxSizes: sizes, embeddingModelIds }))
 }

@@ -34,8 +34,10 @@ it.each([
   ['a model that reads little', { ...qwen4B, maxContextSize: 2048 }, machine({ memory: 32 }), 4096],
   ['a file that says nothing', { ...qwen4B, bytesPerToken: undefined }, machine({ memory: 32 }), 8192],
   ['a machine that nobody knows', qwen4B, null, 8192],
-])('gives two chats with %s the context that fits', (_, model, systemInfo, expected) => {
-  expect(chooseContextSize(model, 2, systemInfo)).toBe(expected)
+  ['a size of their own and room for a part of the second', qwen4B, machine({ memory: 16 }), 28_920, 20_000],
+  ['a size of their own and no room for it', qwen4B, machine({ memory: 8 }), 20_000, 20_000],
+])('gives two chats with %s the context that fits', (_, model, systemInfo, expected, ownSize?: number) => {
+  expect(chooseContextSize(model, 2, systemInfo, ownSize)).toBe(expected)
 })
 
 it('says nothing of what it does not know', () => {

@@ -57,18 +57,24 @@ const CONTEXT_SIZES = [32_768, 16_384]
 const LEAST_CONTEXT_SIZE = 8192
 const USABLE_SHARE = 0.85
 
-/** As much context as there is room for beside the model, and no more than it can read. */
+/**
+ * As much context as there is room for beside the model, and no more than it can read. Where the user has set a size, each chat gets that as far as
+ * there is room, and all together no less.
+ */
 export function chooseContextSize(
   model: Pick<GGUFModelFacts, 'fileSize' | 'maxContextSize' | 'bytesPerToken'> | undefined,
   chats: number,
   systemInfo: SystemInfo | null,
+  ownSize = 0,
 ): number {
   if (!model?.bytesPerToken || !systemInfo)
-    return LEAST_CONTEXT_SIZE
+    return ownSize || LEAST_CONTEXT_SIZE
   const { fileSize, maxContextSize, bytesPerToken } = model
   const roomMiB = deriveMachineMemory(systemInfo).memoryMiB * USABLE_SHARE - fileSize / MIB - OVERHEAD_MIB
-  const size = CONTEXT_SIZES.find(size => size * bytesPerToken / MIB <= roomMiB) ?? LEAST_CONTEXT_SIZE
-  return Math.min(size, maxContextSize * chats)
+  const room = Math.floor(roomMiB * MIB / bytesPerToken)
+  if (ownSize)
+    return Math.max(ownSize, Math.min(ownSize * chats, room, maxContextSize * chats))
+  return Math.min(CONTEXT_SIZES.find(size => size <= room) ?? LEAST_CONTEXT_SIZE, maxContextSize * chats)
 }
 
 const VERDICTS: Record<MachineKind, Partial<Record<LocalModelFitStatus, string>>> = {
