@@ -10,6 +10,7 @@ import { getDesktopFetch } from '#ui/core/network/desktopFetch.ts'
 import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
 import { askSettledServer } from '#ui/models/call/modelServer.ts'
 import { describeModelError, findExplanation, waitOf } from '#ui/models/call/refusals/describeModelError.ts'
+import { timeFor } from '#ui/models/call/timeFor.ts'
 import { localEngines } from '#ui/models/discovery/localEngines.ts'
 import { bearer } from '#ui/models/discovery/modelListRequest.ts'
 import { VENDOR_LOOKS } from '#ui/models/discovery/vendorLooks.ts'
@@ -55,19 +56,23 @@ async function askServerOf<T>(provider: LanguageModelProvider | undefined, signa
   return server ? askSettledServer(server.untilSettled, ask, signal) : ask()
 }
 
-/** Texts of all requests under way: a local model reads them one after the other. */
+/** Texts of all requests under way: a small server reads them one after the other. */
 let textsUnderWay = 0
 
-/** Time enough for a model that has to be loaded first and runs on a slow machine. A server that takes longer has gone silent. */
+/** Time enough for a model that has to be loaded first. A provider's server that takes longer has gone silent. */
 const timeLimitNow = () => 60_000 + 2000 * textsUnderWay
 
 /** When a time limit ends so late by the clock, the computer has slept meanwhile. */
 const SLEPT_MS = 10_000
 
 /** Ends a request that takes too long, with an error that counts as one of transport. A request during which the computer slept is made again. */
-async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined, ask: (signal: AbortSignal) => Promise<T>): Promise<T> {
+async function withTimeLimit<T>(
+  texts: string[],
+  { providerId, signal }: Pick<EmbedOptions, 'providerId' | 'signal'>,
+  ask: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
   textsUnderWay += texts.length
-  const ms = timeLimitNow()
+  const ms = timeFor({ providerId }, timeLimitNow())
   const begunAt = Date.now()
   const limit = AbortSignal.timeout(ms)
   const either = AbortSignal.any([limit, ...signal ? [signal] : []])
@@ -79,7 +84,7 @@ async function withTimeLimit<T>(texts: string[], signal: AbortSignal | undefined
     if (!limit.aborted)
       throw error
     if (Date.now() - begunAt > ms + SLEPT_MS)
-      return await withTimeLimit(texts, signal, ask)
+      return await withTimeLimit(texts, { providerId, signal }, ask)
     throw tagEmbeddingTransportError(new Error(`The embedding service timed out after ${Math.round(ms / 1000)} seconds`), {
       embeddingTransportTransient: true,
       embeddingTransportRetryExhausted: true,
@@ -111,7 +116,7 @@ async function embedByLlamaCpp(texts: string[], { id, providerId }: EmbeddingMod
   const endpoint = substituteEnvVars(provider?.metadata.extras?.inferenceEndpoint as string | undefined)
   if (!endpoint)
     throw new Error('LLaMA.cpp inference endpoint is not configured.')
-  return askServerOf(provider, signal, () => withTimeLimit(texts, signal, async (signal) => {
+  return askServerOf(provider, signal, () => withTimeLimit(texts, { providerId, signal }, async (signal) => {
     const response = await (getDesktopFetch() ?? fetch)(`${withoutOpenAIPath(endpoint.replace(/\/+$/, ''))}/v1/embeddings`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...bearer(substituteEnvVars(provider?.metadata.credentials?.apiKey)) },
@@ -133,6 +138,7 @@ export interface EmbeddingOptions {
 }
 
 interface EmbedOptions extends EmbeddingOptions {
+  providerId: string
   providerOptions?: SharedV4ProviderOptions
   /** True for texts of documents. For a question somebody waits. */
   isPatient: boolean
@@ -143,7 +149,8 @@ const LONG_TEXT = 2000
 const breaksOff = (error: unknown) => /\bEOF\b/.test((error as Error).message)
 
 /** A service that drops the connection or is busy is asked again. */
-async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { signal, onBusy, providerOptions, isPatient }: EmbedOptions): Promise<number[][]> {
+async function embedWithRetries(model: EmbeddingModelV4, texts: string[], options: EmbedOptions): Promise<number[][]> {
+  const { signal, onBusy, providerOptions, isPatient } = options
   const { embedMany } = await import('ai')
   const patienceEnds = Date.now() + PATIENCE
   const delays = isPatient ? PATIENT_RETRY_DELAYS : RETRY_DELAYS
@@ -152,7 +159,7 @@ async function embedWithRetries(model: EmbeddingModelV4, texts: string[], { sign
       // `maxRetries` is 0, since repetitions by the package would multiply with ours.
       return await withTimeLimit(
         texts,
-        signal,
+        options,
         async abortSignal =>
           (await embedMany({ model, values: texts, maxRetries: 0, maxParallelCalls: REQUESTS_AT_ONCE, abortSignal, providerOptions })).embeddings,
       )
@@ -228,6 +235,8 @@ export async function generateEmbeddings(
   const isLlamaCpp = async () => model.providerId === 'llamacpp' || (await findProvider(model.providerId))?.metadata.providerId === 'llamacpp'
   const vectors = model.providerId === DEFAULT_EMBEDDING_MODEL_PROVIDER_ID
     ? await (signal ? untilAborted(embedOnDevice(texts, model.id), signal) : embedOnDevice(texts, model.id))
-    : await isLlamaCpp() ? await embedByLlamaCpp(texts, model, signal) : await embedByProvider(texts, model, { ...options, providerOptions, isPatient })
+    : await isLlamaCpp()
+      ? await embedByLlamaCpp(texts, model, signal)
+      : await embedByProvider(texts, model, { ...options, providerId: model.providerId, providerOptions, isPatient })
   return Array.isArray(input) ? vectors : vectors[0] ?? []
 }

@@ -4,15 +4,15 @@ import { askStore } from './askStore.ts'
 import { markPlaceholders } from './markPlaceholders.ts'
 import { scrubTextsWithPiiModel } from './scrubTexts.ts'
 
-/** The chunks with their texts scrubbed. Each is scrubbed once and kept in its store for the next time. */
+/** The chunks with their texts scrubbed. Each is scrubbed once and kept in its store for the next time, also when the others are stopped or fail. */
 export async function scrubChunksPii(chunks: FoundChunk[], piiModelInfo: ModelInfo, signal?: AbortSignal): Promise<FoundChunk[]> {
   const isNew = ({ scrubbedChunk }: FoundChunk) => !scrubbedChunk
   const fresh = chunks.filter(isNew)
-  const texts = fresh.length > 0 ? await scrubTextsWithPiiModel(fresh.map(({ chunkText }) => chunkText), piiModelInfo, signal) : []
-  // A text that cannot be stored is scrubbed again next time.
-  await Promise.allSettled(
-    fresh.map(({ knowledgeStackId, chunkId }, index) => askStore('updateScrubbedChunk', { knowledgeStackId, chunkId, scrubbedChunk: texts[index]! }, signal)),
-  )
+  const texts = await scrubTextsWithPiiModel(fresh.map(({ chunkText }) => chunkText), piiModelInfo, signal, async (scrubbedChunk, index) => {
+    const { knowledgeStackId, chunkId } = fresh[index]!
+    // A text that cannot be stored is scrubbed again next time.
+    await Promise.allSettled([askStore('updateScrubbedChunk', { knowledgeStackId, chunkId, scrubbedChunk }, signal)])
+  })
   signal?.throwIfAborted()
 
   return chunks.map((chunk) => {

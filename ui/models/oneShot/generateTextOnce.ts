@@ -4,6 +4,7 @@ import { untilAborted } from '#shared/untilAborted.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { lastReportOf } from '../call/lastReportOf.ts'
 import { textAtEnd } from '../call/reply/replyEnd.ts'
+import { timeFor } from '../call/timeFor.ts'
 import { untilUnlocked } from '../registry/untilUnlocked.ts'
 
 export interface GenerateTextOnceRequest {
@@ -15,6 +16,7 @@ export interface GenerateTextOnceRequest {
   temperature?: number
   maxOutputTokens?: number
   abortSignal?: AbortSignal
+  /** Of a provider's model; one of the user's own gets more (`timeFor`). */
   timeoutMs?: number
   timeoutErrorMessage?: string
   /** The whole text so far. */
@@ -72,7 +74,7 @@ export async function generateTextOnce(request: GenerateTextOnceRequest): Promis
   abortSignal?.throwIfAborted()
   await untilUnlocked(abortSignal)
   const timeout = new AbortController()
-  const timer = timeoutMs > 0 ? setTimeout(() => timeout.abort(new Error(timeoutErrorMessage)), timeoutMs) : undefined
+  const timer = timeoutMs > 0 ? setTimeout(() => timeout.abort(new Error(timeoutErrorMessage)), timeFor(request.modelInfo, timeoutMs)) : undefined
   const signal = AbortSignal.any([timeout.signal, ...abortSignal ? [abortSignal] : []])
   try {
     return await run(request, signal)

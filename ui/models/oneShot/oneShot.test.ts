@@ -10,7 +10,7 @@ import { formatModelAccessErrorMessage, formatModelErrorMessage, isTransientMode
 
 let provider: ReturnType<typeof createTestModelProvider>
 vi.mock('../registry/languageModelsRegistryStore.ts', () => ({
-  useLanguageModelsRegistryStore: () => ({ untilProviderMoved: async () => {}, findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider.metadata.coreLanguageModel(id), languageModelProvider: provider }) }),
+  useLanguageModelsRegistryStore: () => ({ untilProviderMoved: async () => {}, findLanguageModelProvider: () => provider, findCoreLanguageModel: ({ id }: { id: string }) => () => ({ coreLanguageModel: provider.metadata.coreLanguageModel(id), languageModelProvider: provider }) }),
 }))
 vi.mock('../usage/insightsLanguageModelUsageStore.ts', () => ({ useInsightsLanguageModelUsageStore: () => ({ saveInsightsLanguageModelUsage: () => {} }) }))
 

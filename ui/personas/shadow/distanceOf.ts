@@ -1,7 +1,6 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { firstChosen } from '#ui/chat/split/findChosenModel.ts'
-import { isCloseBy } from '#ui/models/providers/isCloseBy.ts'
-import { isZivuCliProxyProvider } from '#ui/models/providers/providerKinds.ts'
+import { runsCloseBy } from '#ui/models/providers/isCloseBy.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 
 /** How far prompts to a model travel: least to one on this machine or in its network. For a deleted provider this is unknown. */
@@ -11,5 +10,5 @@ export function distanceOf(model: ModelInfo | null | undefined): number {
   const provider = useLanguageModelsRegistryStore().savedLanguageModelsProviders.find(({ id }) => id === model!.providerId)
   if (!provider)
     return 1
-  return isCloseBy(provider) && !isZivuCliProxyProvider(provider.providerId) ? 0 : 2
+  return runsCloseBy(provider) ? 0 : 2
 }

@@ -134,7 +134,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
         stopper.abort()
       },
     }
-    const giveUp = () => stopper.abort(new Error(t('shadowPersonas.timeout')))
+    const giveUp = () => stopper.abort(new Error(t('oneShot.shadowPersonaTooSlow')))
     const limit = useTimeoutFn(giveUp, Math.max(shadowPersona?.config.maxProcessingTimeMs ?? 0, LEAST_TIME_LIMIT_MS))
     const silence = useTimeoutFn(giveUp, LONGEST_SILENCE_MS, { immediate: false })
     const onText = (text: string) => {

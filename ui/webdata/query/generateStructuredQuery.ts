@@ -93,7 +93,7 @@ export function generateStructuredQuery(request: StructuredSynthesisRequest): Pr
       return output
     }
     catch (error) {
-      signal.throwIfAborted()
+      abortSignal.throwIfAborted()
       if (isOpenRouter && isRefusal(error)) {
         refusing.add(key)
         logWarn('Structured knowledge stack query disabled for OpenRouter model after a 400 response', modelInfo.id)

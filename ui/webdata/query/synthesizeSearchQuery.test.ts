@@ -1,5 +1,5 @@
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
-import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { refusalOfForm } from '#test/world/lmStudio.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
@@ -64,6 +64,14 @@ it('lets user and model take turns, also after a tool and a prompt without a rep
 it('falls back to a plain query without a usable judgement', async () => {
   const { ask } = await addModel('openaiCompatible', JSON.stringify({ ...judged, synthesizedQuery: ' ' }))
   expect(await ask('explicit')).toEqual({ searchQuery: 'food of quokkas' })
+})
+
+it('takes the user\'s own words where the model is too slow', async () => {
+  const { ask, requests } = await addModel('openaiCompatible', JSON.stringify(judged))
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort(new DOMException('Too late', 'TimeoutError')))
+  onTestFinished(() => limit.mockRestore())
+  expect(await ask('explicit')).toEqual({ searchQuery: 'What do they eat?' })
+  expect(requests()).toEqual([])
 })
 
 it('asks a model of OpenRouter no second time for a form that it refuses', async () => {

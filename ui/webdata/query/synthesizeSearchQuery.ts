@@ -23,6 +23,9 @@ export async function synthesizeSearchQuery(
     logDebug('synthesizeSearchQuery: Query metadata:', structured.value)
     return { searchQuery: structuredQuery, structuredQueryResult: structured.value }
   }
+  // A model that was too slow for this would only take as long for the simple query.
+  if (structured.isErr && structured.error.name === 'TimeoutError')
+    return { searchQuery: request.originalQuery }
   logWarn('synthesizeSearchQuery: Structured query failed, falling back to simple synthesis')
   const simple = await useSynthesizedQueryGenerator(request.conversationId, request.chatSplitId).generateQuery(request)
   request.signal?.throwIfAborted()

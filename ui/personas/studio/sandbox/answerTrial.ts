@@ -16,9 +16,10 @@ import { clearWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
+import { timeFor } from '#ui/models/call/timeFor.ts'
 import { streamUnstoredReply } from '../../unstoredReply.ts'
 
-/** After this silence, a reply counts as failed. */
+/** After this silence, a provider's reply counts as failed. */
 const LONGEST_SILENCE_MS = 90_000
 
 interface TrialTurn {
@@ -61,7 +62,7 @@ async function shield(
 export async function answerTrial(turn: TrialTurn): Promise<void> {
   const { chatId, persona, earlier, question, reply } = turn
   const silence = new AbortController()
-  const listening = useTimeoutFn(() => silence.abort(), LONGEST_SILENCE_MS)
+  const listening = useTimeoutFn(() => silence.abort(), () => timeFor(reply.modelInfo, LONGEST_SILENCE_MS))
   const signal = AbortSignal.any([turn.signal, silence.signal])
   const ids = { chatSplitId: chatId, conversationId: chatId }
   const found: ResponseBag = {}
@@ -77,6 +78,8 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
     const { modelInfo, extras } = collected.unwrap()
     question.attachments = extras.attachmentsContext?.attachments ?? null
     reply.modelInfo = modelInfo
+    // From now on the limit is that of the model.
+    listening.start()
     await shield(earlier.at(-1), 'before', { ...turn, signal })
 
     const personaContext = personaContextOf(persona)

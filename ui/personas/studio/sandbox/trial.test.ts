@@ -76,7 +76,7 @@ it('answers only the latest prompt, and says when nothing comes any more', async
   const first = say('One')
   await vi.waitFor(() => expect(trial.messages[1]!.content).not.toEqual([]), 5000)
   const { setTimeout: later } = globalThis
-  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((run: () => void, ms = 0) => later(run, ms === 90_000 ? 400 : ms)) as never)
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(((run: () => void, ms = 0) => later(run, ms > 90_000 ? 400 : ms)) as never)
   const second = say('Two')
   await first
   expect([trial.isRunning, endings(trial)]).toEqual([true, ['aborted', undefined]])
