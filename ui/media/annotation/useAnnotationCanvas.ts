@@ -28,6 +28,8 @@ export function useAnnotationCanvas(canvas: Ref<HTMLCanvasElement | null>, pictu
   let draft: MediaAnnotation | undefined
   let cropDraft: { from: Point, to: Point } | undefined
   let drag: CropDrag | undefined
+  /** Where the user last pressed for a text before typing it. */
+  let placeOfText: Point | undefined
 
   const { width: shownWidth } = useElementSize(canvas)
   const { pixelRatio } = useDevicePixelRatio()
@@ -81,8 +83,10 @@ export function useAnnotationCanvas(canvas: Ref<HTMLCanvasElement | null>, pictu
     const { tool, color } = choice
     const width = choice.strokeWidth * widening.value
     if (tool === 'text') {
-      if (choice.text.trim())
-        add({ type: tool, color, fontSize: choice.fontSize * widening.value, at: point, text: choice.text.trim() })
+      const text = choice.text.trim()
+      placeOfText = text ? undefined : point
+      if (text)
+        add({ type: tool, color, fontSize: choice.fontSize * widening.value, at: point, text })
       else
         useAppToast().add({ severity: 'warn', summary: t('warning'), detail: t('mediaStudio.annotation.noText'), life: 2000 })
     }
@@ -127,6 +131,12 @@ export function useAnnotationCanvas(canvas: Ref<HTMLCanvasElement | null>, pictu
     draft = cropDraft = drag = undefined
   }
 
+  /** Who was asked for a text types it, and may well save without pressing on the picture again. */
+  function placeTypedText(): void {
+    if (placeOfText && choice.tool === 'text' && choice.text.trim())
+      begin(placeOfText)
+  }
+
   const isDown = () => Boolean(draft || cropDraft || drag)
 
   return {
@@ -134,6 +144,7 @@ export function useAnnotationCanvas(canvas: Ref<HTMLCanvasElement | null>, pictu
     annotations,
     undone,
     crop,
+    placeTypedText,
     undo(): void {
       const last = annotations.value.at(-1)
       if (!last)
