@@ -8,7 +8,7 @@ import { fillWorkspace } from './storedWorkspace.ts'
 const REPLY = `# Guide
 
 Wear **closed** shoes. See $a^2$.
-They are called <ruby>靴<rt>くつ</rt></ruby>.
+They are called <ruby>靴<rt>くつ</rt></ruby> and cost 90 €*.
 
 - Badge
 - Radio
@@ -145,6 +145,33 @@ it('leaves the text to whoever writes while a model rewrites it, and as it was w
   await document.waitFor({ state: 'detached' })
   await page.getByRole('article').filter({ hasText: '-toe-' }).waitFor()
   expect(stored()).toContain('-toe-')
+})
+
+it('copies and sends a reply as it stands in its open document', async () => {
+  const { page, provider, stored } = await openForge('m-ok')
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await openReplyInForge(page)
+  const document = documentOf(page)
+  await document.getByText('Radio', { exact: true }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' on channel 4')
+  const corrected = REPLY.replace('Radio', 'Radio on channel 4')
+  await page.getByRole('toolbar', { name: 'Document controls' }).getByRole('button', { name: /^Copy/ }).click()
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(corrected)
+
+  const ask = async (text: string) => {
+    await page.getByPlaceholder('Write a message').fill(text)
+    await page.keyboard.press('Enter')
+    await page.getByText(`You said: ${text}`).waitFor()
+    return (provider.requests.findLast(({ body }) => JSON.stringify(body).includes(text))!.body as { messages: { content: string }[] }).messages[1]!.content
+  }
+  expect(await ask('Shorter, please')).toBe(corrected)
+  expect(stored()).toBe(corrected)
+  // Who empties a document has not given up the reply.
+  await document.click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Delete')
+  expect(await ask('Longer, please')).toBe(corrected)
 })
 
 it('goes on at the keyboard after a rewrite, with the caret where one writes', async () => {

@@ -35,17 +35,24 @@ function targetOf({ url }: CitationSource = {}): string | undefined {
   return toSafeLinkHref(url)?.replace(/[()<> ]/g, sign => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
 }
 
+/** A line of the list below a text. */
+export interface CitedSource { number: number, label: string, target: string }
+
+/** The sources that a text cites and that have an address, by their numbers. */
+export function citedSources(markdown: string, sources: readonly CitationSource[]): CitedSource[] {
+  return [...citedNumbers(markdown)].sort((a, b) => a - b).flatMap((number) => {
+    const source = sourceOf(sources, number)
+    const target = targetOf(source)
+    return target ? [{ number, label: (source!.title || source!.siteName || source!.url)!.replace(/\s+/g, ' '), target }] : []
+  })
+}
+
 /** Adds a list of the cited sources to a text that leaves the program. */
 export function withCitedSources(markdown: string, sources: readonly CitationSource[]): string {
   if (sources.length === 0)
     return markdown
   const text = markdown.replace(CODE_OR_TARGET, (all, number?: string) => sourceOf(sources, Number(number)) ? '' : all)
-  const links = [...citedNumbers(text)].sort((a, b) => a - b).flatMap((number) => {
-    const source = sourceOf(sources, number)
-    const target = targetOf(source)
-    const label = (source?.title || source?.siteName || source?.url)?.replace(/\s+/g, ' ').replace(/[[\]\\]/g, String.raw`\$&`)
-    return target ? [`- [${number}] [${label}](${target})`] : []
-  })
+  const links = citedSources(text, sources).map(({ number, label, target }) => `- [${number}] [${label.replace(/[[\]\\]/g, String.raw`\$&`)}](${target})`)
   return links.length > 0 ? `${text.trimEnd()}\n\n${links.join('\n')}` : markdown
 }
 

@@ -5,7 +5,7 @@ type Commit = () => Promise<boolean>
 
 const open = new Map<string, Set<Commit>>()
 
-/** Called by a canvas. The returned function removes the document. */
+/** Called by a canvas, and by a message that is edited in its place. The returned function removes the document. */
 export function addOpenDocument(splitId: string, commit: Commit): () => void {
   const commits = open.get(splitId) ?? new Set()
   open.set(splitId, commits.add(commit))
@@ -16,7 +16,7 @@ export function addOpenDocument(splitId: string, commit: Commit): () => void {
   }
 }
 
-/** Saves what was changed in the canvas of a split. The next prompt must not go out with the text of before. */
+/** Saves what was changed in the documents of a split. The next prompt must not go out with the text of before. */
 export async function commitOpenDocuments(splitId: string): Promise<void> {
   const areSaved = await Promise.all([...open.get(splitId) ?? []].map(commit => commit()))
   if (areSaved.includes(false))

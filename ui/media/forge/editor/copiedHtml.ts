@@ -1,8 +1,10 @@
+import type { CitedSource } from '#ui/chat/citations/citedSources.ts'
+
 /**
  * A document for other programs, of which most show no boxes: done and open tasks have signs.
- * The editor makes tasks of these again, but only where nothing stands around the text of an item.
+ * The editor makes tasks of these again, but only where nothing stands around the text of an item. Below it stands a list of the cited sources.
  */
-export function copiedHtml(html: string): string {
+export function copiedHtml(html: string, sources: readonly CitedSource[] = []): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const item of body.querySelectorAll('.task-list-item')) {
     const box = item.querySelector(':scope > input')
@@ -11,5 +13,13 @@ export function copiedHtml(html: string): string {
     text?.replaceWith(...text.childNodes)
     box?.remove()
   }
+  const list = document.createElement('ul')
+  for (const { number, label, target } of sources) {
+    const item = document.createElement('li')
+    item.append(`[${number}] `, Object.assign(document.createElement('a'), { href: target, textContent: label }))
+    list.append(item)
+  }
+  if (sources.length > 0)
+    body.append(list)
   return body.innerHTML
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createDocument, Editor, getHTMLFromFragment, getSchema } from '@tiptap/core'
 import { expect, it, onTestFinished } from 'vitest'
+import { citedSources } from '#ui/chat/citations/citedSources.ts'
 import { copiedHtml } from './copiedHtml.ts'
 import { copiedText } from './copiedText.ts'
 import { forgeExtensions } from './forgeExtensions.ts'
@@ -39,6 +40,11 @@ it('hands tasks to other programs with signs, and makes tasks of these again', (
   pasted.view.pasteHTML(copied)
   expect(pasted.getHTML().match(/<input[^>]*>/g)).toHaveLength(3)
   expect(copiedText(pasted.state.doc.content).trim()).toBe('☑ Send the offer\n☐ Call Dora\n  ☑ Find her number\n  - plain')
+})
+
+it('hands the cited sources to other programs below the text', () => {
+  const sources = citedSources('May [2].', [{ url: 'https://a.example' }, { url: 'https://b.example/x', title: 'B <draft>' }])
+  expect(copiedHtml('<p>May [2].</p>', sources)).toBe('<p>May [2].</p><ul><li>[2] <a href="https://b.example/x">B &lt;draft&gt;</a></li></ul>')
 })
 
 it('copies a formula between its signs, and reads it again', () => {
