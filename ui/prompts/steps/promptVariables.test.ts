@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { extractPromptVariables, parsePromptVariable, substitutePromptVariables, validatePromptVariableValues } from './promptVariables.ts'
+import { extractPromptVariables, nameByQuestion, parsePromptVariable, substitutePromptVariables, validatePromptVariableValues } from './promptVariables.ts'
 
 describe('a placeholder', () => {
   const text = { type: 'text', required: false }
@@ -7,6 +7,8 @@ describe('a placeholder', () => {
     ['name!', { ...text, name: 'name', required: true }],
     [' name ', { ...text, name: 'name' }],
     ['größe in m²', { ...text, name: 'größe_in_m_' }],
+    ['Share in %', { ...text, name: 'Share_in_%' }],
+    ['Share in €', { ...text, name: 'Share_in_€' }],
     ['tone:formal', { ...text, name: 'tone', defaultValue: 'formal' }],
     ['time!:12:30', { ...text, name: 'time', required: true, defaultValue: '12:30' }],
     ['loop.iteration!', { ...text, name: 'loop.iteration', required: true }],
@@ -50,6 +52,10 @@ it.each([
 ])('leaves program code as it was written: %s', (text, expected) => {
   expect(substitutePromptVariables(text, {})).toBe(expected)
   expect(extractPromptVariables(text)).toHaveLength(text === expected ? 0 : 4)
+})
+
+it('finds a choice of prices again under the name that it gets', () => {
+  expect(extractPromptVariables(`{{${nameByQuestion('select:$.50|$1')}}}`)).toMatchObject([{ options: ['$.50', '$1'] }])
 })
 
 it('misses required values only', () => {

@@ -23,8 +23,11 @@ export type PromptVariableValues = Record<string, string>
 /** A pair of braces with no brace inside. */
 const placeholder = /\{\{([^{}]+)\}\}/g
 
-/** Letters of any script, digits, "_", "-" and "." stay; the same text always gives the same name. */
-export const toVariableName = (text: string): string => text.trim().replace(/[^\p{L}\p{M}\p{Nd}_.-]/gu, '_') || '_'
+/** Letters of any script, digits, "_", "-", ".", "%" and signs of currencies stay; the same text always gives the same name. */
+export const toVariableName = (text: string): string => text.trim().replace(/[^\p{L}\p{M}\p{Nd}\p{Sc}%_.-]/gu, '_') || '_'
+
+/** Newsletter programs fill in {{contact.FIRSTNAME}} by themselves: left empty by the user, it stays for them. {{Max. words}} is a question. */
+export const isFieldOfNewsletter = (placeholder: string): boolean => /^\{\{\s*[a-z]\w*\.\w+\s*\}\}$/i.test(placeholder)
 
 /** Filled by the loops of a turnstile, never by the user. */
 const isLoopCounter = ({ name }: { name: string }): boolean => name.endsWith('.iteration')
@@ -79,7 +82,8 @@ export function parsePromptVariable(inner: string): PromptVariable | undefined {
 export function nameByQuestion(inner: string): string {
   const { options = [], min, max } = (/^\s*(?:select|number):/.test(inner) && parsePromptVariable(inner)) || {}
   const question = min === undefined ? options.join('_') : `number_${min}-${max}`
-  return question ? `${toVariableName(question)}:${inner.trim()}` : inner
+  // With a "$", it could be taken for program code.
+  return question ? `${toVariableName(question).replaceAll('$', '_')}:${inner.trim()}` : inner
 }
 
 /** How the commands of docker, kubectl and Helm write: {{.Names}}, {{if eq .a "b"}}, {{"\n"}}. A question may begin with ".NET version". */
@@ -162,12 +166,12 @@ function valueOf({ name, options }: PromptVariable, values: Readonly<PromptVaria
 export function substitutePromptVariables(
   text: string,
   values: Readonly<PromptVariableValues>,
-  isLeftEmpty: (variable: PromptVariable) => boolean = () => false,
+  isLeftEmpty: (variable: PromptVariable, placeholder: string) => boolean = () => false,
 ): string {
   const pieces = splitAtPlaceholders(text).map(({ text: piece, variable }) => {
     if (!variable)
       return piece
-    return valueOf(variable, values) ?? (isLeftEmpty(variable) ? '' : variable.defaultValue ?? piece)
+    return valueOf(variable, values) ?? (isLeftEmpty(variable, piece) ? '' : variable.defaultValue ?? piece)
   })
   return withoutHiddenReferences(pieces.join(''), pieces)
 }

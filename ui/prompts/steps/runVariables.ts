@@ -2,7 +2,7 @@ import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { ActiveLoop } from './loops.ts'
 import type { PromptVariable, PromptVariableValues } from './promptVariables.ts'
 import { reactive, ref } from 'vue'
-import { askedPromptVariables, substitutePromptVariables, toVariableName, validatePromptVariableValues } from './promptVariables.ts'
+import { askedPromptVariables, isFieldOfNewsletter, substitutePromptVariables, toVariableName, validatePromptVariableValues } from './promptVariables.ts'
 
 /** What one run of a turnstile knows: values that the user typed, outputs of earlier steps, the last texts. */
 export function useTurnstileVariables() {
@@ -15,8 +15,9 @@ export function useTurnstileVariables() {
   const getAllVariables = (): PromptVariableValues => Object.fromEntries(variables)
   const keep = (values: PromptVariableValues): void => Object.entries(values).forEach(([name, value]) => setVariable(name, value))
   /** An empty value replaces a default only when the user was shown the field. */
-  const isLeftEmpty = ({ name, defaultValue }: PromptVariable): boolean =>
-    variables.get(name)?.trim() === '' && (defaultValue === undefined || Object.hasOwn(userInputVariables.value, name))
+  const isLeftEmpty = ({ name, defaultValue }: PromptVariable, placeholder: string): boolean =>
+    variables.get(name)?.trim() === ''
+    && (Object.hasOwn(userInputVariables.value, name) ? !isFieldOfNewsletter(placeholder) : defaultValue === undefined)
 
   return {
     /** What was typed last; forms begin with it. */

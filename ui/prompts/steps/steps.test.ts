@@ -36,6 +36,13 @@ describe('the variables of a run', () => {
     expect(run.getAllVariables()).toEqual({ a: '1', b: '2', c: '' })
   })
 
+  it('leaves the fields of newsletters that the user has left empty, and no empty output', () => {
+    const run = useTurnstileVariables()
+    run.acknowledgeMissingVariables({ 'contact.FIRSTNAME': '', 'tone': '', 'client.name': '', 'Max._words': '', 'attach_a.pdf': '' })
+    run.setVariable('draft.1', '')
+    expect(run.substituteVariables('Hallo {{ contact.FIRSTNAME }},{{tone}}{{client.name:Ann}}{{Max. words}}{{attach:a.pdf}}{{draft.1}}')).toBe('Hallo {{ contact.FIRSTNAME }},')
+  })
+
   it('keeps outputs under the name by which placeholders find them', async () => {
     const run = useTurnstileVariables()
     const { captureOutput } = useTurnstileOutputCapture(run.setVariable)
