@@ -303,6 +303,17 @@ it('takes files and bookmarks along, and leaves a file of the same name alone', 
   expect((await readConversationBundle(getWorkspaceDb(), clone.id)).messages.map(({ extras }) => extras?.isBookmarked ?? false)).toEqual([false, false, false])
 })
 
+it('keeps the files of a prompt in their order', async () => {
+  const db = getWorkspaceDb()
+  const papers = ['second', 'first', 'third']
+  papers.forEach(id => stored.set(fullAttachmentPath('default', `${id}.pdf`), id))
+  await db.insert(schemaAttachments).values(papers.toSorted().map(id => ({ id, type: 'document' as const, name: id, fileId: `${id}.pdf` })))
+  await db.update(schemaConversationTextMessages).set({ attachments: papers.map(id => ({ id, isSelected: true })) }).where(eq(schemaConversationTextMessages.id, '3'))
+  await exportConversationAsJson('c')
+  const { id } = (await importConversationFile(files[0]!, {})).unwrap()
+  expect((await readConversationBundle(db, id)).messages.flatMap(({ attachments }) => attachments?.map(({ id }) => id) ?? [])).toEqual(papers)
+})
+
 it('brings the files of an import back, and removes them when it fails or is stopped', async () => {
   await addFileAndBookmark('mine')
   await exportConversationAsJson('c')

@@ -128,7 +128,8 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
   const rtd = rows.realTimeData.find(({ id }) => id === rtdId)
   const chunks = rows.knowledgeStackChunks.find(({ id }) => id === knowledgeStackChunksId)
   const liveContexts = rows.liveContextResults.filter(({ id }) => liveContextResultsIds?.includes(id))
-  const attached = rows.attachments.filter(({ id }) => attachments?.some(reference => reference.id === id))
+  // In the order of the prompt, which may speak of "the second paper".
+  const attached = attachments?.flatMap(reference => rows.attachments.find(({ id }) => id === reference.id) ?? []) ?? []
   return {
     role,
     modelName: modelInfo?.id ?? '',
