@@ -23,7 +23,9 @@ const PRICE_END = /(?<=\d)\$(?![\\^_])|(?<=\d[ \u00A0])\$(?=\/\p{L}+[\s.,;)]|[.,
 export const PRICE_LEVEL = /\$+(?= ?[),:;–—](?![$:=\\]))|\${3,}/y
 
 /** What stands behind "$$" in "| $$ | $$$ |" or "Price: $$", and is no formula. */
-export function isTextBehindDollars(text: string, isAlone = false): boolean {
+export function isTextBehindDollars(written: string, isAlone = false): boolean {
+  // The signs of an address tell nothing.
+  const text = written.replace(/https?:\/\/[^\s)]+/g, '')
   return !/[\\^_{]/.test(text) && (text.includes('$') || (!isAlone && !text.includes('=') && /\p{L}{3}|\p{Lo}|^[^\p{L}\d]*$/u.test(text)))
 }
 

@@ -12,6 +12,7 @@ it.each([
   ['addresses, but leaves the marks in one that needs another', '<p>mia_k@deskly.example, https://a.example/b and https://a.example/Foo_(Bar)</p>', String.raw`mia_k@deskly.example, https://a.example/b and https\://a.example/Foo\_(Bar)`],
   ['the brackets of an address once', '<p>Ann Lee &lt;<a href="mailto:ann@a.example">ann@a.example</a>&gt;, Ben &lt;ben@b.example&gt;</p>', 'Ann Lee <ann@a.example>, Ben <ben@b.example>'],
   ['the date and the signature of a letter', '<p>6. August 2027</p><p>Mia<br data-soft>--<br data-soft>Deskly</p>', '6. August 2027\n\nMia\n--\nDeskly'],
+  ['the fields of newsletters', '<p>Hallo *|FNAME|**|LNAME|*, *|so|*, <em>*|FNAME|*</em></p><table><tr><th>*|IF:CITY|*</th></tr></table>', 'Hallo *|FNAME|**|LNAME|*, \\*|so|\\*, *\\*|FNAME|\\**\n\n| *|IF:CITY|* |\n| --- |'],
   ['no formula without a source', '<p>All <math><msup><mn>10</mn><mn>2</mn></msup></math></p>', 'All'],
 ])('reads %s', (_, html, markdown) => {
   expect(convertHtmlToMarkdown(html).trim()).toBe(markdown)

@@ -1,5 +1,5 @@
-import { FENCED } from './codeRanges.ts'
-import { JOINT } from './standIns.ts'
+import { changeOutsideCode, FENCED } from './codeRanges.ts'
+import { JOINT, standInForField } from './standIns.ts'
 
 /** What people read as text, and markdown as signs of its own. Fenced code is found, too, so that nothing in it is taken for such text. */
 const TEXTS = new RegExp([
@@ -20,4 +20,14 @@ const TEXTS = new RegExp([
 /** Shows the signs of letters, sums and forms as they were written. */
 export function keepSigns(text: string): string {
   return text.replace(TEXTS, (all, fence?: string, line?: string) => fence ? all : all.replace(/^/gm, line ? '\n' : JOINT))
+}
+
+/** What newsletter programs fill in: "*|FNAME|*", "*|IF:CITY|*". Addresses and emphasised words are found, too, so that nothing in "|*a*|TOTAL|*b*|" and "**|ABC|**" is taken for it. */
+const FIELD = /(?::\/\/|www\.)\S+|(?<!\*)(\*\*|\*(?!\|))[^\s*][^*\n]*(?<!\s)\1|(\*\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\*)/g
+
+/** Markdown takes the stars of such a field for emphasis, and its lines for the ends of cells. */
+export function keepFields(text: string): string {
+  if (!text.includes('*|'))
+    return text
+  return changeOutsideCode(text, part => part.replace(FIELD, (all, _stars?: string, field?: string) => field ? standInForField(field) : all))
 }

@@ -6,15 +6,18 @@ import { addClass, hasClass } from './elementClasses.ts'
 /** "docs/guide" leads nowhere from a conversation; a place in the same text has its "#". */
 const LEADS_SOMEWHERE = /^(?:[a-z][a-z\d+.-]*:|\/\/|#)/i
 
+/** What mail programs fill in, as "{{contact.EMAIL}}" and "*|EMAIL|*": not all of them know it as codes. */
+const FIELD = /%7B%7B(?:[\w.]|%20)+%7D%7D|\*%7C[\w:]+%7C\*/g
+
 /** Links open in a window of their own, or cannot be followed at all. */
 export function linkToggleStep({ isEnabled }: { isEnabled: boolean }) {
   return (tree: Root): void => visit(tree, 'element', (link) => {
     const { properties } = link
     if (link.tagName !== 'a' || properties.href === undefined)
       return
-    const address = String(properties.href ?? '').trim()
+    const address = String(properties.href ?? '').trim().replace(FIELD, decodeURIComponent)
     if (address)
-      Object.assign(properties, { title: address, dataUrl: address })
+      Object.assign(properties, { title: address, dataUrl: address, href: address })
     if (isEnabled && LEADS_SOMEWHERE.test(address)) {
       addClass(link, 'link-enabled')
       Object.assign(properties, { target: '_blank', rel: ['noopener', 'noreferrer'] })

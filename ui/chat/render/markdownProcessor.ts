@@ -24,6 +24,7 @@ import { diagramStep } from './steps/diagramStep.ts'
 import { directionStep } from './steps/directionStep.ts'
 import { headingLevelsStep } from './steps/headingLevelsStep.ts'
 import { itemNumbersStep } from './steps/itemNumbersStep.ts'
+import { latexStep } from './steps/latexStep.ts'
 import { lineBreaksStep } from './steps/lineBreaksStep.ts'
 import { longRowsStep } from './steps/longRowsStep.ts'
 import { mathStep } from './steps/mathStep.ts'
@@ -59,6 +60,7 @@ export function createMarkdownProcessor(modules: ReadonlySet<string>, isPrompt =
     .use(step('gfm', bareAddressesStep))
     .use(step('gfm', longRowsStep))
     .use(isPrompt ? nothing : definitionsStep)
+    .use(isPrompt ? nothing : latexStep)
     .use(itemNumbersStep)
     .use(comparisonsStep)
     .use(starsInWordsStep)

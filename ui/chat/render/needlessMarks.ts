@@ -21,7 +21,10 @@ const NEEDLESS_MARKS = [
   /(?<=(?:^|\n\n)\d{1,2})\\(?=\. \S+ \d{4}\.?\n(?:\n|$))|(?<=\n)\\(?=--\n)/g,
 ]
 
+/** A field such as "*|FNAME|*", which `keepFields` shows. In a table, the writer also marks its lines. */
+const FIELD = /(?<!(?<![*\\])\*)\\\*\\?\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\\\*/g
+
 export function withoutNeedlessMarks(markdown: string): string {
-  const text = markdown.replaceAll('\\\\', BACKSLASH.repeat(2))
+  const text = markdown.replaceAll('\\\\', BACKSLASH.repeat(2)).replace(FIELD, field => field.replaceAll('\\', ''))
   return NEEDLESS_MARKS.reduce((written, mark) => written.replace(mark, ''), text)
 }

@@ -33,7 +33,7 @@ it.each([
   ['names of sheets, scripts and translators as they were written', `Open <g id="1">File</g>: \${done}/\${all}\n\n=SUM($A$1:$A$10;$D:$D)\n\n=$B2*$C2*$D2`, /Open &#x3C;g id="1">File&#x3C;\/g>: \$\{done\}\/\$\{all\}<[\s\S]*>=SUM\(\$A\$1:\$A\$10;\$D:\$D\)<[\s\S]*>=\$B2\*\$C2\*\$D2</],
   ['sums of money in formulas, and percents', 'Pay \\(\\$800\\) or \\(5 \\times $2 = $10\\): $120% = x$', /Pay <.*x-tex">\\\$800<.*x-tex">5 \\times \\\$2 = \\\$10<.*x-tex">120\\% = x</],
   ['a price before a formula', 'Pay $20. Then \\(a + b\\).', />Pay \$20\. Then <.*x-tex">a \+ b</],
-  ['levels of prices, and formulas of their kind', '| $$ | $$$ |\n|---|---|\n\n- Roma ($$): good\n- Lido ($$$): better\n\n$$x + 1 > 4$$', /<th>\$\$<\/th>\s*<th>\$\$\$<[\s\S]*<li>Roma \(\$\$\): good<\/li>\s*<li>Lido \(\$\$\$\): better<[\s\S]*x-tex">x \+ 1 &gt; 4</],
+  ['levels of prices, and formulas of their kind', '| $$ | $$$ |\n|---|---|\n\n- Roma ($$): good\n- Lido ($$$): better\n- Bari · $$ · https://a.example/b_c=d\n- Elba · $$\n\n$$x + 1 > 4$$', /<th>\$\$<\/th>\s*<th>\$\$\$<[\s\S]*<li>Roma \(\$\$\): good<\/li>\s*<li>Lido \(\$\$\$\): better<\/li>\s*<li>Bari · \$\$ · <a [^>]*>https:\/\/a\.example\/b_c=d<\/a><\/li>\s*<li>Elba · \$\$<[\s\S]*x-tex">x \+ 1 &gt; 4</],
   ['commands outside of code', 'PATH=$HOME/bin:$PATH mv "$file" "$new" [$X] or [$Y]\n\n$n-$dimensional, $\\text{"yes"}$', />PATH=\$HOME\/bin:\$PATH mv "\$file" "\$new" \[\$X\] or \[\$Y\]<[\s\S]*x-tex">n-<[\s\S]*x-tex">\\text\{&quot;yes&quot;\}</],
   ['what stands in brackets', 'Dear \\[Name\\], \\[ \\] yes \\[[a](https://a.example)\\] new\\[code || name\\]\n\n\\[a^2 = b\\] \\[c = d\\]', />Dear \[Name\], \[ \] yes \[<a [^>]*>a<\/a>\] new\[code \|\| name\]<[\s\S]*x-tex">a\^2 = b<[\s\S]*x-tex">c = d</],
   ['dates, and items that all have one number', '1. Februar 2027: a\n1. August 2027: b\n\n---\n\n6. August 2027\n\n---\n\n1. a\n1. b', /<li value="1">Februar 2027: a<\/li>\s*<li value="1">August[\s\S]*<p[^>]*>6\. August 2027<[\s\S]*<li>a<\/li>\s*<li>b</],
@@ -43,6 +43,9 @@ it.each([
   ['sums, and a list', 'Fee: 9 €\n- 5 € paid\n= 4 €\n\n- one\n=> so', />Fee: 9 €<br>\s*- 5 € paid<br>\s*= 4 €<\/p>\s*<ul[^>]*>\s*<li>one<br>/],
   ['the address of a shared folder', 'Open \\\\server\\files\\2026, not a\\\\b', />Open \\\\server\\files\\2026, not a\\b</],
   ['a list of addresses for a mail', 'Ann Lee <ann@a.example>, or write to <info@a.example>', />Ann Lee &#x3C;<a [^>]*>ann@a\.example<\/a>>, or write to <a [^>]*>info@a\.example<\/a></],
+  ['LaTeX without a fence', '\\cite{a} grows by 3\\,\\%, as ``one\'\' and ``two\'\' say of $x$ \\\\\n\n`\\cite{a}` by 5\\%\n\n`\'\'` in \\cite{a}', />\\cite\{a\} grows by 3\\,\\%, as ``one'' and ``two'' say of <.*x-tex">x<.* \\\\<\/p>\s*<p[^>]*><code[^>]*>\\cite\{a\}<\/code> by 5%<[\s\S]*<code[^>]*>''<\/code> in \\cite/],
+  ['LaTeX that was typed in Forge', '\\cite{a}: \\`\\`one\'\' \\* 2\n\n\\cite{a}: 3\\,\\% of 3\\\\,km', />\\cite\{a\}: ``one'' \* 2<[\s\S]*>\\cite\{a\}: 3\\,\\% of 3\\,km</],
+  ['the fields of newsletters', 'Hallo *|FNAME|*, `*|FNAME|*`, **|ABC|**, $a*|BCD|*b$\n\n|*a*|TOTAL|*b*|\n|---|---|---|\n| *|IF:CITY|* |\n\nhttps://a.example/?to={{contact.EMAIL}}', />Hallo \*\|FNAME\|\*, <code[^>]*>\*\|FNAME\|\*<\/code>, <strong>\|ABC\|<\/strong>, <.*x-tex">a\*\|BCD\|\*b<[\s\S]*<th><em>a<\/em><\/th>\s*<th>TOTAL<\/th>\s*<th><em>b<\/em><\/th>[\s\S]*<td>\*\|IF:CITY\|\*<\/td>[\s\S]*<a href="https:\/\/a\.example\/\?to=\{\{contact\.EMAIL\}\}"/],
   ['code about asides as it was written', '```html\n</think>\nend\n```', /&#x3C;\/think>\nend/],
 ])('shows %s', async (_, markdown, html) => {
   expect(await render(markdown)).toMatch(html)

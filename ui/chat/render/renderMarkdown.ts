@@ -2,7 +2,7 @@ import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
 import { FENCED, showUnclosedComments } from './codeRanges.ts'
 import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
 import { keepPipesInCells } from './keepPipesInCells.ts'
-import { keepSigns } from './keepSigns.ts'
+import { keepFields, keepSigns } from './keepSigns.ts'
 import { createMarkdownProcessor } from './markdownProcessor.ts'
 import { normalizeMathDelimiters } from './normalizeMathDelimiters.ts'
 import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
@@ -65,7 +65,7 @@ export async function renderMarkdown({ markdown, modules: allModules, isDollarTe
   let text = isPrompt ? markUnclosedCode(markdown) : normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
   if (isTooDense(text, isPrompt))
     return { html: plainTextHtml(markdown), brokenDiagrams }
-  text = joinEmphasis(isPrompt ? keepLines(text) : keepSigns(showUnclosedComments(text)))
+  text = joinEmphasis(isPrompt ? keepLines(text) : keepFields(keepSigns(showUnclosedComments(text))))
   if (modules.includes('collapse') && !isPrompt)
     text = separateAsides(text)
   if (modules.includes('gfm'))

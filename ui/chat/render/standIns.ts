@@ -1,5 +1,5 @@
 /** What stands for characters that the markdown parser would drop or read as its own, until the text is HTML. Unicode keeps these signs free, so no text holds them. */
-const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t', '\uFDD3': '', '\uFEFF': '' }
+const STAND_INS: Record<string, string> = { '\uFDD0': '$', '\uFDD1': ' ', '\uFDD2': '\t', '\uFDD3': '', '\uFDD4': '*', '\uFDD5': '|', '\uFEFF': '' }
 export const DOLLAR = '\uFDD0'
 /** Counts as a letter in markdown, but is not shown. */
 export const JOINT = '\uFDD3'
@@ -9,4 +9,7 @@ const EDGE = '\uFEFF'
 /** Keeps blanks at the end of a line as they are. */
 export const standInForBlanks = (blanks: string): string => EDGE + blanks.replaceAll(' ', '\uFDD1').replaceAll('\t', '\uFDD2') + EDGE
 
-export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD3\uFEFF]/g, sign => STAND_INS[sign]!)
+/** Keeps "*|FNAME|*" as it is, also in a formula or cell. */
+export const standInForField = (field: string): string => field.replaceAll('*', '\uFDD4').replaceAll('|', '\uFDD5')
+
+export const resolveStandIns = (html: string): string => html.replace(/[\uFDD0-\uFDD5\uFEFF]/g, sign => STAND_INS[sign]!)
