@@ -148,6 +148,7 @@ it.each([
   ['no folded thoughts', '<thinking>\nSecret\n</thinking>\n\n1. one\n2. two', ['Thinking', 'two'], 'Thinking\n1. one\n2. two', /^(?!.*Secret).*<li>two/s],
   ['readings in brackets', '1. <ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby>\n2. b', ['漢', 'b'], '1. 漢(kan)\n2. b', /漢<span data-reading="rp">\(<.*>kan</],
   ['the direction of Arabic and Hebrew', 'מחיר: 5 USD.\n\nPrice', ['מחיר', 'Price'], 'מחיר: 5 USD.\n\nPrice', /<p dir="rtl">מחיר.*<p dir="auto">Price/s],
+  ['a displayed formula alone as one', 'So:\n\n$$a + b$$', ['a', 'b'], '$$a + b$$', /^<annotation>\$\$a \+ b\$\$</],
   ['only the words of a single item', '1. npm install\n2. npm start', ['npm', 'install'], 'npm install', /install/],
 ])('copies %s', async (_, markdown, [first, last], text, html) => {
   await show(markdown)

@@ -19,7 +19,7 @@ function endsAtBeginning({ endContainer, endOffset }: Range): boolean {
 
 /** Takes whole formulas, and no paragraph or item of which nothing is selected: three clicks end at its beginning. */
 function fitRange(range: Range): void {
-  const formulaAt = (node: Node) => elementOf(node)?.closest('.katex')
+  const formulaAt = (node: Node) => elementOf(node)?.closest('.katex-display, .katex:not(.katex-display *)')
   const [first, last] = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
   if (first)
     range.setStartBefore(first)
