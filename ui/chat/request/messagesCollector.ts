@@ -44,6 +44,5 @@ export async function middlewareStreamingMessagesCollector(context: MiddlewareCo
     messages,
     lineageMessageNodes: scopedMessageNodes,
     inflectionNode,
-    extraContext: limit === undefined ? extraContext : { ...extraContext, _contextMessageWindowApplied: true },
   }
 }

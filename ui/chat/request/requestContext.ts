@@ -1,7 +1,6 @@
 import type { ModelMessage, Tool } from 'ai'
 import type { EnvironmentVariable } from '#ui/data/environments/environmentConfig.ts'
 import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
-import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
@@ -58,7 +57,7 @@ export interface ExtraContext {
   projectContext?: ProjectContext
   rtdContext?: { rtdInfo?: RtdInfo | null, jinaApiKey?: string, modelInfo?: ModelInfo }
   toolsContext?: { toolsetsInfo?: ToolsetsInfo | null, tools?: Record<string, Tool> }
-  liveContextsContext?: { liveContextsInfo?: LiveContextsInfo | null, liveContextsInfoIds?: string[] }
+  liveContextsContext?: { liveContextsInfo?: LiveContextsInfo | null }
   knowledgeStacksContext?: { knowledgeStacksInfo?: KnowledgeStacksInfo | null, modelInfo?: ModelInfo }
   attachmentsContext?: {
     attachments?: AttachmentReference[]
@@ -72,7 +71,6 @@ export interface ExtraContext {
   combinedEnvVars?: EnvironmentVariable[]
   /** How many messages of the conversation to send. */
   contextMessageWindowCount?: number
-  fewShotMessageCount?: number
   personaFewShotPrompts?: FewShotPrompt[]
   personaContext?: PersonaContext
   crewContext?: CrewContext
@@ -81,18 +79,14 @@ export interface ExtraContext {
 
   /** For messages that are written without a model call. */
   messageExtras?: Record<string, unknown>
-  messageVisibility?: MessageVisibility
   sentAsAssistant?: boolean
   crewTargetPersonaIds?: string[]
 
-  originNodeId?: string
   parentUserNode?: MessageNode
   streamingNode?: MessageNode
   responseBag?: ResponseBag
   modelContextMessageWindowCount?: number
   splitLanguageModelInfoMetadata?: { languageModel: RegistryModel | null, modelInfo: ModelInfo | null, descriptiveProviderId?: string }
-
-  _contextMessageWindowApplied?: boolean
 }
 
 /** What the request middlewares hand on, one after the other. */

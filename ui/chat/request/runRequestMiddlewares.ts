@@ -2,9 +2,9 @@ import type { MiddlewareContext } from './requestContext.ts'
 import { untilAborted } from '#shared/untilAborted.ts'
 import { additions } from '#ui/core/room.ts'
 import { inTurns } from './inTurns.ts'
-import { middlewareStreamingContextWindowSplicer, middlewareSystemMessagesEliminator } from './messageAdjustments.ts'
 import { middlewareStreamingMessagesCollector } from './messagesCollector.ts'
 import { middlewareStreamingMetaCollector, middlewareStreamingProjectAttachmentsCollector } from './projectContext.ts'
+import { middlewareSystemMessagesEliminator } from './systemMessagesEliminator.ts'
 
 /**
  * Turns the messages that are answered into a request: first everything gathers context, then the messages are built.
@@ -17,7 +17,6 @@ export async function runRequestMiddlewares(context: MiddlewareContext): Promise
     ...additions('requestSteps').sort((a, b) => a.order - b.order).map(({ collect }) => collect),
     middlewareStreamingMessagesCollector,
     middlewareSystemMessagesEliminator,
-    middlewareStreamingContextWindowSplicer,
   ]
   let current = context
   for (const middleware of chain)

@@ -43,7 +43,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const found = await findChosenModel(firstChosen(given, useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo))
   if (found.isErr)
     return Result.err(found.error)
-  const { model, modelInfo } = found.value
+  const { modelInfo } = found.value
 
   const options = useChatSplitOptions(splitId)
   const split = useActiveTextConversationSession().availableSplits.find(({ id }) => id === splitId)
@@ -71,7 +71,6 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
 
   return Result.ok({
     prompt: stickyText && prompt !== undefined ? withStickyPrompt(stickyText, prompt) : prompt ?? '',
-    model,
     modelInfo: copyRecord(modelInfo),
     extras: {
       ...extras,

@@ -12,7 +12,6 @@ interface ModelContextSources {
   split: LanguageModelInfo
   streamingNode: MessageNode
   parentUserNode: MessageNode
-  originNodeId?: string
 }
 
 const toNumber = (value: unknown) => value === undefined || value === null || value === '' || Number.isNaN(Number(value)) ? undefined : Number(value)

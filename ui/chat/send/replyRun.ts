@@ -30,8 +30,6 @@ interface ReplyRun {
   modelInfo: ModelInfo
   doContinue?: boolean
   previousMetrics?: ResponseMetrics | null
-  /** Laid over the context once the request is built. */
-  callExtras?: ExtraContext
 }
 
 interface SplitIds { chatSplitId: string, conversationId: string }
@@ -62,9 +60,9 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
   }
 
   async function answer(
-    { answeredNodeId, context, modelInfo, doContinue, previousMetrics, callExtras }: ReplyRun,
+    { answeredNodeId, context, modelInfo, doContinue, previousMetrics }: ReplyRun,
     signal: AbortSignal,
-  ): Promise<Result<ReplyContext>> {
+  ): Promise<Result<void>> {
     const responseBag: ResponseBag = { ...context.responseBag }
     const writer = createReplyWriter({ ...ids, node: context.streamingNode, found: responseBag, modelParams: mergedParams(modelInfo), previousMetrics })
     /** The split is free as soon as the model is done; the row may follow. */
@@ -73,7 +71,6 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
     void setSplitStreamingFlag({ ...ids, isStreaming: true })
     const stopModel = () => streaming.streamingMessage.value?.stop?.()
     const lineageMessageNodes = tree.collectLineageMessageNodesInTree(answeredNodeId).filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
-    let extras: ReplyContext = { ...context, ...callExtras, responseBag }
     let error: Error | undefined
     try {
       if (!doContinue && wantsPicture(context)) {
@@ -100,12 +97,11 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
             writer.showFound()
           },
         })
-        extras = { ...context, ...extraContext, ...callExtras, responseBag }
         signal.throwIfAborted()
         signal.addEventListener('abort', stopModel, { once: true })
         await askModel(streaming, messages, {
           modelInfo: copyRecord(modelInfo),
-          extras,
+          extras: { ...context, ...extraContext, responseBag },
           doContinue,
           onGenerate: writer.record,
           modelUsageSourceMetadata: ids,
@@ -117,7 +113,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
       freeSplit()
       await writer.settled()
       if (!error)
-        return Result.ok(extras)
+        return Result.ok()
       markAsTold(error, ids.chatSplitId)
       return Result.err(error)
     }
@@ -125,7 +121,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
       freeSplit()
       if (signal.aborted) {
         await writer.end('aborted')
-        return Result.ok({ ...context, responseBag })
+        return Result.ok()
       }
       const failure = error instanceof Error ? error : new Error(String(error))
       await writer.end('error', failure)
@@ -140,8 +136,8 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
   }
 
   return {
-    /** Answers the context with everything that was gathered on the way. What has arrived is stored, also when the page has to go. */
-    run: (reply: ReplyRun): Promise<Result<ReplyContext>> =>
+    /** What has arrived is stored, also when the page has to go. */
+    run: (reply: ReplyRun): Promise<Result<void>> =>
       runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => Object.values(ids) }, ({ signal }) => {
         latest = AbortSignal.any([signal, stopSignal()])
         return answer(reply, latest)

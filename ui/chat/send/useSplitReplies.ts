@@ -1,6 +1,5 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
-import type { ExtraContext, ResponseBag } from '../request/requestContext.ts'
+import type { ExtraContext } from '../request/requestContext.ts'
 import type { placeOfSplit } from '../split/placeOfSplit.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { MessageChanges } from '../tree/useMessageTree.ts'
@@ -29,16 +28,13 @@ import { markAsTold } from './reportSendError.ts'
 export interface SendContext {
   extras: ExtraContext
   modelInfo: ModelInfo
-  model?: RegistryModel
   onStreamingNodeCreated?: (messageId: string) => void
 }
 
 export interface SendRequest extends SendContext { prompt: string }
 
 export interface Reply {
-  userMessageNode: MessageNode
   assistantMessageNode?: MessageNode
-  responseBag?: ResponseBag
   /** The user message stands, the reply failed. */
   error?: Error
 }
@@ -112,16 +108,11 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     { extras, modelInfo }: Pick<SendContext, 'extras' | 'modelInfo'>,
     streamingNode: MessageNode,
     parentUserNode: MessageNode,
-    originNodeId: string | undefined = parentUserNode.id,
   ): ReplyContext {
-    return buildModelContext({ extras, modelInfo, split: modelStore.languageModelInfo, streamingNode, parentUserNode, originNodeId })
+    return buildModelContext({ extras, modelInfo, split: modelStore.languageModelInfo, streamingNode, parentUserNode })
   }
 
-  const replied = (userMessageNode: MessageNode, assistantMessageNode: MessageNode) => ({ responseBag }: ReplyContext): Reply => ({
-    userMessageNode,
-    assistantMessageNode,
-    responseBag,
-  })
+  const replied = (assistantMessageNode: MessageNode) => (): Reply => ({ assistantMessageNode })
 
   /** Names the conversation after a reply. A stopped reply says too little, so a later one gives the name. Nothing waits for the name: the next prompt may be sent. */
   function nameConversation(prompt: MessageNode, reply: MessageNode, { extras }: Pick<SendContext, 'extras'>): void {
@@ -165,7 +156,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     await nextTick()
     const reply = await appendReply(userMessageNode, request, toolsets(extras))
     if (reply.isErr)
-      return Result.ok({ userMessageNode, error: reply.error })
+      return Result.ok({ error: reply.error })
 
     const done = await runs.run({
       answeredNodeId: userMessageNode.id,
@@ -174,10 +165,10 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       previousMetrics,
     })
     if (done.isErr)
-      return Result.ok({ userMessageNode, assistantMessageNode: reply.value, error: done.error })
+      return Result.ok({ assistantMessageNode: reply.value, error: done.error })
     if (mayName)
       nameConversation(userMessageNode, reply.value, request)
-    return done.map(replied(userMessageNode, reply.value))
+    return done.map(replied(reply.value))
   }
 
   /** A new reply to a user message, beside those that it has. */
@@ -199,7 +190,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     })
     if (done.isOk)
       nameConversation(parent, reply.value, request)
-    return done.map(replied(parent, reply.value))
+    return done.map(replied(reply.value))
   }
 
   /** One persona of a crew answers after the given message; what it is asked is written for it and not shown. */
@@ -243,13 +234,12 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     }
     const done = await runs.run({
       answeredNodeId: hidden.value.id,
-      context: { ...modelContext(crewRequest, reply.value, hidden.value), originNodeId: follows ? hidden.value.id : undefined },
+      context: modelContext(crewRequest, reply.value, hidden.value),
       modelInfo,
-      callExtras: { parentUserNode: lastUserMessage },
     })
     if (done.isOk)
       nameConversation(hidden.value, reply.value, request)
-    return done.map(replied(hidden.value, reply.value))
+    return done.map(replied(reply.value))
   }
 
   async function writeOn(
@@ -277,7 +267,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     })
     if (done.isOk)
       nameConversation(parent, node, { extras })
-    return done.map(replied(parent, node))
+    return done.map(replied(node))
   }
 
   /** Goes on with a message without the composer's new files, and with the toolsets that it began with. */
@@ -319,7 +309,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     const leaf = tree.recursivelyFindLeafNode()
     if (!leaf)
       return failure('No parent node available for message creation')
-    const { responseBag, liveContextsContext, messageExtras, messageVisibility, sentAsAssistant, crewTargetPersonaIds, userPersonaContext } = extras
+    const { responseBag, messageExtras, sentAsAssistant, crewTargetPersonaIds, userPersonaContext } = extras
     const added = await tree.appendAndSaveMessageNode({
       role,
       content: prompt ? [{ type: 'text', text: prompt }] : [],
@@ -327,10 +317,8 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       modelInfo: copyRecord(modelInfo),
       rtdId: responseBag?.rtd?.rtdId ?? null,
       knowledgeStackChunksId: responseBag?.knowledgeStacks?.knowledgeStackChunksId ?? null,
-      liveContextResultsIds: liveContextsContext?.liveContextsInfoIds ?? null,
       ...toolsets(extras),
       attachments: role === USER_ROLE ? extras.attachmentsContext?.attachments?.map(({ id }) => ({ id, isSelected: true })) ?? null : null,
-      visibility: messageVisibility ?? null,
       extras: {
         ...messageExtras,
         ...sentAsAssistant && { sentAsAssistant },

@@ -65,7 +65,7 @@ export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraConte
         }),
       },
     },
-    ...examples.length > 0 && { personaFewShotPrompts: examples, fewShotMessageCount: examples.length },
+    ...examples.length > 0 && { personaFewShotPrompts: examples },
   }
 }
 

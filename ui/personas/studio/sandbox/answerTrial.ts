@@ -89,7 +89,6 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
       split: useLanguageModelInfoStore(chatId).languageModelInfo,
       streamingNode: reply,
       parentUserNode: question,
-      originNodeId: question.id,
     })
     await streamUnstoredReply({
       lineage: [...earlier, question],
