@@ -36,22 +36,7 @@ export function createSplitSending(chatSplitId: string) {
   const prompt = useSplitPrompt(chatSplitId)
   const turn = useSplitTurn(chatSplitId)
   const { isStreaming, holdUntilStreaming, stopSignal, stopStreaming } = turn
-  let onStored: (() => void) | undefined
-  const replies = useSplitReplies(place, turn, () => {
-    const work = onStored
-    onStored = undefined
-    work?.()
-  })
-  /** Runs `work` once the prompt that is being sent is stored. The answered function ends the waiting and tells whether `work` never ran. */
-  function whenStored(work: () => void): () => boolean {
-    onStored = work
-    return () => {
-      const isWaiting = onStored === work
-      if (isWaiting)
-        onStored = undefined
-      return isWaiting
-    }
-  }
+  const replies = useSplitReplies(place, turn)
 
   /** The end of the branch that the user follows: what comes next is written below it. */
   const leafNode = computed(() => tree.recursivelyFindLeafNode())
@@ -143,7 +128,6 @@ export function createSplitSending(chatSplitId: string) {
     prepareConversation,
     collect,
     fail,
-    whenStored,
     askModelOfSplit,
   }
 }

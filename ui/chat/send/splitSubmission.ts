@@ -27,7 +27,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
   const session = useActiveTextConversationSession()
 
   async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
-    const { prompt: text, asAssistant, extras } = request
+    const { prompt: text, asAssistant, extras, onPromptStored } = request
     try {
       if (await personas.dispatchToPersonas(request))
         return
@@ -37,13 +37,14 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
         return
       }
       if (!asAssistant) {
-        await personas.withComment(() => split.askModelOfSplit(collected.value))
+        await personas.withComment(() => split.askModelOfSplit({ ...collected.value, onPromptStored }))
         return
       }
       const added = await split.replies.addMessageWithoutStreaming({
         ...collected.value,
         prompt: text,
         extras: { ...collected.value.extras, sentAsAssistant: true },
+        onPromptStored,
       }, 'assistant')
       if (added.isErr)
         split.fail(added.error)
@@ -139,16 +140,22 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       attachments = findAttachments()
       signal.throwIfAborted()
       // Until the message is stored, its text stays in the composer: the program may end at any moment.
-      const isLeftUnstored = split.whenStored(() => isFromSyncedSplit || forgetSentPrompt(chatSplitId, request.prompt, attachments, isFirst))
+      let isStored = false
+      function onPromptStored(): void {
+        isStored = true
+        if (!isFromSyncedSplit)
+          forgetSentPrompt(chatSplitId, request.prompt, attachments, isFirst)
+      }
       // One job from the prompt to the last answer: the page asks before it is left in between.
       void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => [chatSplitId, split.conversationId] }, async ({ signal: leaving }) => {
         leaving.addEventListener('abort', split.stopStreaming)
         await dispatchSubmission({
           ...request,
           extras: { ...request.extras, ...prepared, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } },
+          onPromptStored,
         })
         // A prompt that was never stored returns to its composer.
-        if (isLeftUnstored())
+        if (!isStored)
           await giveUp(request.prompt, isFirst && !isFromSyncedSplit)
         end()
       })

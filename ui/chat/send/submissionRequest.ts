@@ -11,4 +11,6 @@ export interface SubmissionRequest {
   modelInfo?: ModelInfo | null
   /** `modelInfo` answers in place of the persona's own model, which has failed. */
   replacesOwnModel?: boolean
+  /** Called once the prompt is a message of the conversation. */
+  onPromptStored?: () => void
 }

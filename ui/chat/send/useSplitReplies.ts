@@ -31,7 +31,11 @@ export interface SendContext {
   onStreamingNodeCreated?: (messageId: string) => void
 }
 
-export interface SendRequest extends SendContext { prompt: string }
+export interface SendRequest extends SendContext {
+  prompt: string
+  /** Called once the prompt is a message of the conversation. */
+  onPromptStored?: () => void
+}
 
 export interface Reply {
   assistantMessageNode?: MessageNode
@@ -42,7 +46,7 @@ export interface Reply {
 const failure = (message: string) => Result.err(new Error(message))
 
 /** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
-export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: ReturnType<typeof useSplitTurn>, onPromptStored: () => void) {
+export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: ReturnType<typeof useSplitTurn>) {
   const tree = useMessageTree(ids.chatSplitId)
   const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
   const runs = useReplyRun(ids, turn)
@@ -149,7 +153,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       return Result.err(user.error)
     }
     const userMessageNode = user.value
-    onPromptStored()
+    request.onPromptStored?.()
     tellSent(userMessageNode)
     if (leaf.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(leaf.id)
@@ -301,7 +305,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
   }
 
   async function addMessageWithoutStreaming(
-    { prompt, modelInfo, extras }: SendRequest,
+    { prompt, modelInfo, extras, onPromptStored }: SendRequest,
     role: typeof USER_ROLE | typeof ASSISTANT_ROLE,
   ): Promise<Result<MessageNode>> {
     if (!await ensureChatSplitRow(ids))
@@ -332,9 +336,8 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     }
     if (leaf.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(leaf.id)
+    onPromptStored?.()
     // Only a persona's examples have `messageExtras`: the user has not written them.
-    if (!messageExtras)
-      onPromptStored()
     if (role === USER_ROLE && !messageExtras)
       tellSent(added.value)
     logInfo('addMessageWithoutStreaming: Message created successfully', added.value.id, role)

@@ -80,7 +80,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
   }
 
   async function sendAsPersona(
-    { persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle, findWritten }: PersonaSendRequest,
+    { persona, prompt, extras = {}, modelInfo, runAsAutoRespondingPersona = false, turnstileLifecycle, findWritten, onPromptStored }: PersonaSendRequest,
   ): Promise<boolean> {
     const metadata = { personaName: persona.name, autoResponder: runAsAutoRespondingPersona }
     const isEmpty = !prompt.trim()
@@ -109,7 +109,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       await shieldLeaf(persona, 'before')
       await showFewShots(persona, collected.value)
     }
-    const request = { ...collected.value, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
+    const request = { ...collected.value, onPromptStored, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
     const ask = () => split.askModelOfSplit(request)
     const isSent = parentMessageNode
       ? (await split.replies.resendUserMessage({ ...request, parentMessageNode })).isOk
@@ -123,7 +123,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
 
   /** The user's message to a crew, written once. */
   async function addCrewUserMessage(
-    { prompt, extras, modelInfo, replacesOwnModel }: SubmissionRequest,
+    { prompt, extras, modelInfo, replacesOwnModel, onPromptStored }: SubmissionRequest,
     crew: Crew,
     crewTargetPersonaIds?: string[],
   ): Promise<MessageNode | undefined> {
@@ -136,7 +136,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       fail(collected.error)
       return undefined
     }
-    const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds } }, USER_ROLE)
+    const added = await split.replies.addMessageWithoutStreaming(
+      { ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds }, onPromptStored },
+      USER_ROLE,
+    )
     if (added.isErr) {
       fail(added.error)
       return undefined
