@@ -77,11 +77,6 @@ export interface ExtraContext {
   /** The conversation is new and gets its name from the reply. */
   beginsConversation?: boolean
 
-  /** For messages that are written without a model call. */
-  messageExtras?: Record<string, unknown>
-  sentAsAssistant?: boolean
-  crewTargetPersonaIds?: string[]
-
   parentUserNode?: MessageNode
   streamingNode?: MessageNode
   responseBag?: ResponseBag

@@ -40,12 +40,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
         await personas.withComment(() => split.askModelOfSplit({ ...collected.value, onPromptStored }))
         return
       }
-      const added = await split.replies.addMessageWithoutStreaming({
-        ...collected.value,
-        prompt: text,
-        extras: { ...collected.value.extras, sentAsAssistant: true },
-        onPromptStored,
-      }, 'assistant')
+      const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, prompt: text, onPromptStored }, 'assistant', { sentAsAssistant: true })
       if (added.isErr)
         split.fail(added.error)
     }

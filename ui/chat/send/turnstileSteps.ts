@@ -4,8 +4,8 @@ import type { MessageNode } from '../tree/messageNode.ts'
 import type { useEditedBranches } from './editedBranches.ts'
 import type { SplitPersona } from './personas/personaAnswers.ts'
 import type { usePersonaSends } from './personas/usePersonaSends.ts'
+import type { SendRequest } from './sendRequest.ts'
 import type { SplitSending } from './splitSending.ts'
-import type { SendRequest } from './useSplitReplies.ts'
 import { untilAborted } from '#shared/untilAborted.ts'
 import { ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -143,11 +143,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       throw request.error
     }
     if (snapshot.sendAsRole === 'assistant') {
-      const added = await split.replies.addMessageWithoutStreaming({
-        ...request.value,
-        prompt: snapshot.prompt,
-        extras: { ...request.value.extras, sentAsAssistant: true },
-      }, 'assistant')
+      const added = await split.replies.addMessageWithoutStreaming({ ...request.value, prompt: snapshot.prompt }, 'assistant', { sentAsAssistant: true })
       if (added.isErr) {
         logError('Failed to add assistant message without streaming', added.error)
         throw added.error

@@ -1,41 +1,24 @@
-import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ResponseMetrics } from '#ui/data/schema/messageRecords.ts'
 import type { ExtraContext } from '../request/requestContext.ts'
 import type { placeOfSplit } from '../split/placeOfSplit.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { MessageChanges } from '../tree/useMessageTree.ts'
-import type { ReplyContext } from './replyRun.ts'
+import type { SendContext, SendRequest } from './sendRequest.ts'
 import type { useSplitTurn } from './splitTurn.ts'
 import { nextTick } from 'vue'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { copyRecord } from '#ui/core/json.ts'
-import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { additions } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { buildCrewContinuationPrompt } from '../request/effectiveUserQuery.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
-import { modelForTask } from '../split/modelForTask.ts'
-import { isUserPrompt } from '../tree/messageNode.ts'
-import { lineageOf } from '../tree/searchTree.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
-import { nameUntitledConversation, promptsOf } from './conversationTitle.ts'
-import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
-import { buildModelContext, isComment, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
+import { buildModelContext, isComment, visibilityOfReply } from './modelContext.ts'
+import { nameAfterReply } from './nameAfterReply.ts'
 import { isFragment } from './replyOutcome.ts'
 import { useReplyRun } from './replyRun.ts'
 import { markAsTold } from './reportSendError.ts'
-
-export interface SendContext {
-  extras: ExtraContext
-  modelInfo: ModelInfo
-  onStreamingNodeCreated?: (messageId: string) => void
-}
-
-export interface SendRequest extends SendContext {
-  prompt: string
-  /** Called once the prompt is a message of the conversation. */
-  onPromptStored?: () => void
-}
+import { useSplitMessages } from './splitMessages.ts'
 
 export interface Reply {
   assistantMessageNode?: MessageNode
@@ -43,136 +26,65 @@ export interface Reply {
   error?: Error
 }
 
+export interface FillOptions {
+  /** Whether the conversation may get its name from this reply. */
+  mayName?: boolean
+  /** The reply goes on where it ended. */
+  doContinue?: boolean
+  previousMetrics?: ResponseMetrics | null
+}
+
 const failure = (message: string) => Result.err(new Error(message))
 
 /** The ways in which a split gets a reply: each writes the messages first and then asks the model. */
-export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: ReturnType<typeof useSplitTurn>) {
-  const tree = useMessageTree(ids.chatSplitId)
-  const modelStore = useLanguageModelInfoStore(ids.chatSplitId)
-  const runs = useReplyRun(ids, turn)
+export function useSplitReplies(place: ReturnType<typeof placeOfSplit>, turn: ReturnType<typeof useSplitTurn>) {
+  const tree = useMessageTree(place.chatSplitId)
+  const modelStore = useLanguageModelInfoStore(place.chatSplitId)
+  const messages = useSplitMessages(place)
+  const runs = useReplyRun(place, turn)
 
-  const isRoot = ({ id }: MessageNode) => id === tree.messageTree.value?.id
   const findUserMessage = (id: string | null | undefined) => {
     const node = id ? tree.findNodeInTree(id) : null
     return node?.role === USER_ROLE ? node : undefined
   }
 
-  function appendUserMessage(
-    parent: MessageNode,
-    prompt: string,
+  /** Has the model fill a reply that stands ready under its prompt. A stopped reply says too little to name the conversation, so a later one does. */
+  async function fillReply(
+    reply: MessageNode,
+    prompt: MessageNode,
     { extras, modelInfo }: SendContext,
-    attributes: MessageChanges = {},
-  ): Promise<Result<MessageNode>> {
-    return tree.appendAndSaveMessageNode({
-      role: USER_ROLE,
-      content: [{ type: 'text', text: prompt }],
-      branchParentId: isRoot(parent) ? null : parent.id,
-      modelInfo: copyRecord(modelInfo),
-      attachments: copyRecord(extras.attachmentsContext?.attachments) ?? null,
-      visibility: visibilityOfUserMessage(extras),
-      extras: extras.userPersonaContext ? { userPersonaContext: copyRecord(extras.userPersonaContext) } : null,
-      ...attributes,
-    }, parent)
-  }
-
-  const tellSent = ({ id, attachments }: MessageNode) => additions('afterSend').forEach(tell => tell({ ...ids, messageId: id, attachments: attachments ?? [] }))
-
-  /** The empty message that the model's answer grows into. */
-  async function appendReply(
-    parent: MessageNode,
-    { extras, modelInfo, onStreamingNodeCreated }: SendContext,
-    attributes: MessageChanges = {},
-  ): Promise<Result<MessageNode>> {
-    const appended = await tree.appendAndSaveMessageNode({
-      role: ASSISTANT_ROLE,
-      content: [],
-      branchParentId: parent.id,
-      modelInfo: copyRecord(modelInfo),
-      visibility: visibilityOfReply(extras),
-      extras: { isStreaming: true, ...extras.personaContext && { personaContext: extras.personaContext } },
-      ...attributes,
-    }, parent)
-    if (appended.isErr) {
-      logError('Failed to create assistant message', appended.error)
-      return appended
-    }
-    const { id } = appended.value
-    if (parent.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(parent.id)
-    onStreamingNodeCreated?.(id)
-    // Other rooms are told of each reply, but not of a persona's automatic comment.
-    if (!isComment(extras))
-      additions('onReplyBegun').forEach(tell => tell({ ...ids, messageId: id }))
-    return appended
-  }
-
-  const toolsets = ({ toolsContext }: ExtraContext): MessageChanges => ({ toolsetsInfo: copyRecord(toolsContext?.toolsetsInfo) ?? null })
-
-  function modelContext(
-    { extras, modelInfo }: Pick<SendContext, 'extras' | 'modelInfo'>,
-    streamingNode: MessageNode,
-    parentUserNode: MessageNode,
-  ): ReplyContext {
-    return buildModelContext({ extras, modelInfo, split: modelStore.languageModelInfo, streamingNode, parentUserNode })
-  }
-
-  const replied = (assistantMessageNode: MessageNode) => (): Reply => ({ assistantMessageNode })
-
-  /** Names the conversation after a reply. A stopped reply says too little, so a later one gives the name. Nothing waits for the name: the next prompt may be sent. */
-  function nameConversation(prompt: MessageNode, reply: MessageNode, { extras }: Pick<SendContext, 'extras'>): void {
-    if (runs.wasStopped() || isComment(extras))
-      return
-    // There is no tree any more when the user has gone on to another conversation.
-    const shown = tree.messageTree.value ?? prompt
-    // What the program asks the members of a crew says nothing of the conversation.
-    const typed = lineageOf(prompt.id, shown).findLast(isUserPrompt)
-    const messages = [typed ?? prompt, tree.findNodeInTree(reply.id) ?? reply].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))
-    void nameUntitledConversation({
-      ...ids,
-      prompts: promptsOf(shown),
-      messages,
-      findModel: async () => (await modelForTask(ids.chatSplitId, 'autoTitleGeneration', reply)).unwrap(undefined, () => undefined),
+    { mayName = true, doContinue, previousMetrics }: FillOptions = {},
+  ): Promise<Result<Reply>> {
+    const done = await runs.run({
+      answeredNodeId: doContinue ? reply.id : prompt.id,
+      context: buildModelContext({ extras, modelInfo, split: modelStore.languageModelInfo, streamingNode: reply, parentUserNode: prompt }),
+      modelInfo,
+      doContinue,
+      previousMetrics,
     })
+    if (done.isOk && mayName && !runs.wasStopped() && !isComment(extras))
+      nameAfterReply(place, prompt, reply)
+    return done.map(() => ({ assistantMessageNode: reply }))
   }
 
+  /** A reply to a new prompt. */
   async function streamAssistantReply(request: SendRequest): Promise<Result<Reply>> {
-    const { prompt, extras, modelInfo } = request
     const leaf = tree.recursivelyFindLeafNode()
-    if (!leaf || !modelInfo)
+    if (!leaf || !request.modelInfo)
       return failure('Invalid model options or conversation is in an invalid state')
     const previousMetrics = leaf.responseMetricsInfo?.current
     // Neighbours in sync leave the name to the split in which the conversation began.
-    const mayName = extras.beginsConversation || !isRoot(leaf)
+    const mayName = request.extras.beginsConversation || leaf.id !== tree.messageTree.value?.id
 
-    let user = await appendUserMessage(leaf, prompt, request)
-    // The rows may be gone, for instance deleted in another window.
-    if (user.isErr && await restoreRows(ids, tree.collectLineageMessageNodesInTree(leaf.id)))
-      user = await appendUserMessage(leaf, prompt, request)
-    if (user.isErr) {
-      logError('Failed to create user message', user.error)
-      return Result.err(user.error)
-    }
-    const userMessageNode = user.value
-    request.onPromptStored?.()
-    tellSent(userMessageNode)
-    if (leaf.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(leaf.id)
+    const prompt = await messages.appendPrompt(leaf, request)
+    if (prompt.isErr)
+      return Result.err(prompt.error)
     await nextTick()
-    const reply = await appendReply(userMessageNode, request, toolsets(extras))
+    const reply = await messages.appendReply(prompt.value, request)
     if (reply.isErr)
       return Result.ok({ error: reply.error })
-
-    const done = await runs.run({
-      answeredNodeId: userMessageNode.id,
-      context: modelContext(request, reply.value, userMessageNode),
-      modelInfo,
-      previousMetrics,
-    })
-    if (done.isErr)
-      return Result.ok({ assistantMessageNode: reply.value, error: done.error })
-    if (mayName)
-      nameConversation(userMessageNode, reply.value, request)
-    return done.map(replied(reply.value))
+    const filled = await fillReply(reply.value, prompt.value, request, { mayName, previousMetrics })
+    return filled.isErr ? Result.ok({ assistantMessageNode: reply.value, error: filled.error }) : filled
   }
 
   /** A new reply to a user message, beside those that it has. */
@@ -183,18 +95,8 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     if (!parent)
       return failure('Parent user message not found for resend')
     const previousMetrics = parent.children.at(-1)?.responseMetricsInfo?.current
-    const reply = await appendReply(parent, request, toolsets(request.extras))
-    if (reply.isErr)
-      return Result.err(reply.error)
-    const done = await runs.run({
-      answeredNodeId: parent.id,
-      context: modelContext(request, reply.value, parent),
-      modelInfo: request.modelInfo,
-      previousMetrics,
-    })
-    if (done.isOk)
-      nameConversation(parent, reply.value, request)
-    return done.map(replied(reply.value))
+    const reply = await messages.appendReply(parent, request)
+    return reply.isErr ? Result.err(reply.error) : fillReply(reply.value, parent, request, { previousMetrics })
   }
 
   /** One persona of a crew answers after the given message; what it is asked is written for it and not shown. */
@@ -223,55 +125,35 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
     const attachments = given.length > 0 ? given : (lastUserMessage.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
     const crewRequest = { ...request, extras: { ...extras, attachmentsContext: { ...extras.attachmentsContext, attachments } } }
 
-    const hidden = await appendUserMessage(parent, question, crewRequest, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
+    const hidden = await messages.appendUserMessage(parent, question, crewRequest, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
     if (hidden.isErr)
       return Result.err(hidden.error)
     tree.setActiveLineagePathForNodeToLast(parent.id)
-    const reply = await appendReply(hidden.value, crewRequest, toolsets(extras))
+    const reply = await messages.appendReply(hidden.value, crewRequest)
     if (reply.isErr)
       return Result.err(reply.error)
     tree.setActiveLineagePathForNodeToLast(hidden.value.id)
     if (cause) {
       await tree.updateMessageNode(reply.value.id, { extras: { isStreaming: false, status: 'error', errorMessage: cause.message } })
-      markAsTold(cause, ids.chatSplitId)
+      markAsTold(cause, place.chatSplitId)
       return Result.err(cause)
     }
-    const done = await runs.run({
-      answeredNodeId: hidden.value.id,
-      context: modelContext(crewRequest, reply.value, hidden.value),
-      modelInfo,
-    })
-    if (done.isOk)
-      nameConversation(hidden.value, reply.value, request)
-    return done.map(replied(reply.value))
+    return fillReply(reply.value, hidden.value, crewRequest)
   }
 
-  async function writeOn(
-    id: string,
-    parent: MessageNode,
-    { extras, modelInfo, onStreamingNodeCreated }: SendContext,
-    changes: MessageChanges = {},
-  ): Promise<Result<Reply>> {
+  /** More of a reply, written where it ended. */
+  async function continueReply(id: string, prompt: MessageNode, request: SendContext, changes: MessageChanges = {}): Promise<Result<Reply>> {
     const wasWhole = !isFragment(tree.findNodeInTree(id)?.extras ?? {})
     const marked = await tree.updateMessageNode(id, {
       ...changes,
       forgeContent: null,
       extras: { wasWhole, isStreaming: true, status: null, errorMessage: null, endReason: null, providerMetadata: null },
     })
-    const node = tree.findNodeInTree(id)
-    if (marked?.isErr || !node)
+    const reply = tree.findNodeInTree(id)
+    if (marked?.isErr || !reply)
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
-    onStreamingNodeCreated?.(id)
-    const done = await runs.run({
-      answeredNodeId: id,
-      context: modelContext({ extras, modelInfo }, node, parent),
-      modelInfo,
-      doContinue: true,
-      previousMetrics: node.responseMetricsInfo?.current,
-    })
-    if (done.isOk)
-      nameConversation(parent, node, { extras })
-    return done.map(replied(node))
+    request.onStreamingNodeCreated?.(id)
+    return fillReply(reply, prompt, request, { doContinue: true, previousMetrics: reply.responseMetricsInfo?.current })
   }
 
   /** Goes on with a message without the composer's new files, and with the toolsets that it began with. */
@@ -286,7 +168,7 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       attachmentsContext: { ...attachmentsContext, attachments: undefined },
       toolsContext: { ...given.toolsContext, toolsetsInfo: copyRecord(messageNode.toolsetsInfo) },
     }
-    return writeOn(messageNode.id, parent, { ...request, extras })
+    return continueReply(messageNode.id, parent, { ...request, extras })
   }
 
   /** A member of a crew goes on with its reply: with the model and the settings that it has now. */
@@ -300,57 +182,17 @@ export function useSplitReplies(ids: ReturnType<typeof placeOfSplit>, turn: Retu
       return failure('Assistant message not found for in-place continue')
     const parent = findUserMessage(node.branchParentId)
     return parent
-      ? writeOn(node.id, parent, request, { visibility: visibilityOfReply(request.extras) ?? node.visibility })
+      ? continueReply(node.id, parent, request, { visibility: visibilityOfReply(request.extras) ?? node.visibility })
       : failure('Parent user message not found for in-place continue')
   }
 
-  async function addMessageWithoutStreaming(
-    { prompt, modelInfo, extras, onPromptStored }: SendRequest,
-    role: typeof USER_ROLE | typeof ASSISTANT_ROLE,
-  ): Promise<Result<MessageNode>> {
-    if (!await ensureChatSplitRow(ids))
-      return failure('Failed to ensure chat split exists before creating message')
-    const leaf = tree.recursivelyFindLeafNode()
-    if (!leaf)
-      return failure('No parent node available for message creation')
-    const { responseBag, messageExtras, sentAsAssistant, crewTargetPersonaIds, userPersonaContext } = extras
-    const added = await tree.appendAndSaveMessageNode({
-      role,
-      content: prompt ? [{ type: 'text', text: prompt }] : [],
-      branchParentId: isRoot(leaf) ? null : leaf.id,
-      modelInfo: copyRecord(modelInfo),
-      rtdId: responseBag?.rtd?.rtdId ?? null,
-      knowledgeStackChunksId: responseBag?.knowledgeStacks?.knowledgeStackChunksId ?? null,
-      ...toolsets(extras),
-      attachments: role === USER_ROLE ? extras.attachmentsContext?.attachments?.map(({ id }) => ({ id, isSelected: true })) ?? null : null,
-      extras: {
-        ...messageExtras,
-        ...sentAsAssistant && { sentAsAssistant },
-        ...crewTargetPersonaIds && { crewTargetPersonaIds },
-        ...role === USER_ROLE && userPersonaContext && { userPersonaContext: copyRecord(userPersonaContext) },
-      },
-    }, leaf)
-    if (added.isErr) {
-      logError('addMessageWithoutStreaming: Failed to create message', added.error)
-      return added
-    }
-    if (leaf.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(leaf.id)
-    onPromptStored?.()
-    // Only a persona's examples have `messageExtras`: the user has not written them.
-    if (role === USER_ROLE && !messageExtras)
-      tellSent(added.value)
-    logInfo('addMessageWithoutStreaming: Message created successfully', added.value.id, role)
-    return added
-  }
-
   return {
+    addMessageWithoutStreaming: messages.addMessageWithoutStreaming,
     streamAssistantReply,
     resendUserMessage,
     streamCrewResponse,
     continueAssistantMessage,
     continueAssistantMessageInPlace,
-    addMessageWithoutStreaming,
     wasStopped: runs.wasStopped,
   }
 }

@@ -3,8 +3,9 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { CrewPersonaRow, CrewRow, PersonaRow } from '#ui/data/schema/schema.ts'
 import type { ExtraContext } from '../../request/requestContext.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
+import type { SendContext } from '../sendRequest.ts'
 import type { SubmissionRequest } from '../submissionRequest.ts'
-import type { Reply, SendContext } from '../useSplitReplies.ts'
+import type { Reply } from '../useSplitReplies.ts'
 
 /** A persona in its version in force, with what a split has changed about it. */
 export interface SplitPersona extends PersonaRow {

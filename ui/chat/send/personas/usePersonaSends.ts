@@ -4,9 +4,10 @@ import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
 import type { TurnstileLifecycle } from '../../split/splitServices.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
+import type { SendContext, SendRequest } from '../sendRequest.ts'
 import type { SplitSending } from '../splitSending.ts'
 import type { SubmissionRequest } from '../submissionRequest.ts'
-import type { Reply, SendContext, SendRequest } from '../useSplitReplies.ts'
+import type { Reply } from '../useSplitReplies.ts'
 import type { Crew, PersonaAnswers, SplitPersona, Writer } from './personaAnswers.ts'
 import { nextTick } from 'vue'
 import { runJob } from '#ui/core/background/jobs.ts'
@@ -73,8 +74,10 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
     for (const { type, text } of examplesOf(persona)) {
       const role = type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE
       await split.replies.addMessageWithoutStreaming(
-        { ...request, prompt: text, extras: { messageExtras: { isFewShotPrompt: true, fewShotPersonaId: id } } },
+        // Not the prompt's files and tools.
+        { ...request, prompt: text, extras: {} },
         role,
+        { isFewShotPrompt: true, fewShotPersonaId: id },
       )
     }
   }
@@ -136,10 +139,7 @@ export function usePersonaSends(splitId: string, split: SplitSending, applyShiel
       fail(collected.error)
       return undefined
     }
-    const added = await split.replies.addMessageWithoutStreaming(
-      { ...collected.value, extras: { ...collected.value.extras, crewTargetPersonaIds }, onPromptStored },
-      USER_ROLE,
-    )
+    const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, onPromptStored }, USER_ROLE, { crewTargetPersonaIds })
     if (added.isErr) {
       fail(added.error)
       return undefined
