@@ -109,7 +109,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     }
     await takeCorrection(messageNode)
     const request = { ...collected.value, onStreamingNodeCreated: turnstileLifecycle?.onStreamingNodeCreated }
-    const answer = await split.personas.continueCrewReply(messageNode, request) ?? await replies.continueAssistantMessage({ ...request, messageNode })
+    const answer = await split.personas.continueAsMember(messageNode, request) ?? await replies.continueAssistantMessage({ ...request, messageNode })
     if (answer.isErr) {
       logError('Failed to continue generating assistant message', answer.error)
       reportContinueError(answer.error)

@@ -12,7 +12,7 @@ export const useSplit = defineScopedStore((splitId) => {
   // Each layer knows only those before it: the model's replies, who speaks in the split, and what the composer sends.
   const replying = reactive(createSplitSending(splitId))
   const shield = useContextShield(replying)
-  const personas = usePersonaSends(splitId, replying, shield.shieldMessage)
+  const personas = usePersonaSends(replying, shield.shieldMessage)
   const sending = reactive(Object.assign(replying, createSplitSubmission(replying, personas), { personas }))
   const branches = useEditedBranches(sending)
   return { sending, shield, personas, branches, steps: useTurnstileSteps(splitId, { split: sending, branches, personas, shieldMessage: shield.shieldMessage }) }

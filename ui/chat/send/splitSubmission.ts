@@ -26,23 +26,19 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
   const { chatSplitId } = split
   const session = useActiveTextConversationSession()
 
+  /** Writes the text as a reply. No model is asked. */
+  async function addAsReply({ prompt, extras, onPromptStored }: SubmissionRequest): Promise<void> {
+    const collected = await split.collect(prompt, extras)
+    const added = collected.isOk
+      ? await split.replies.addMessageWithoutStreaming({ ...collected.value, prompt, onPromptStored }, 'assistant', { sentAsAssistant: true })
+      : collected
+    if (added.isErr)
+      split.fail(added.error)
+  }
+
   async function dispatchSubmission(request: SubmissionRequest): Promise<void> {
-    const { prompt: text, asAssistant, extras, onPromptStored } = request
     try {
-      if (await personas.dispatchToPersonas(request))
-        return
-      const collected = await split.collect(text, extras)
-      if (collected.isErr) {
-        split.fail(collected.error)
-        return
-      }
-      if (!asAssistant) {
-        await personas.withComment(() => split.askModelOfSplit({ ...collected.value, onPromptStored }))
-        return
-      }
-      const added = await split.replies.addMessageWithoutStreaming({ ...collected.value, prompt: text, onPromptStored }, 'assistant', { sentAsAssistant: true })
-      if (added.isErr)
-        split.fail(added.error)
+      await (request.asAssistant ? addAsReply(request) : personas.answerPrompt(request))
     }
     catch (error) {
       logError('Failed generating message %o', error)

@@ -6,18 +6,15 @@ import type { MessageChanges } from '../tree/useMessageTree.ts'
 import type { SendContext, SendRequest } from './sendRequest.ts'
 import type { useSplitTurn } from './splitTurn.ts'
 import { nextTick } from 'vue'
-import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
+import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
-import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
-import { buildCrewContinuationPrompt } from '../request/effectiveUserQuery.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
-import { buildModelContext, isComment, visibilityOfReply } from './modelContext.ts'
+import { buildModelContext, isComment } from './modelContext.ts'
 import { nameAfterReply } from './nameAfterReply.ts'
 import { isFragment } from './replyOutcome.ts'
 import { useReplyRun } from './replyRun.ts'
-import { markAsTold } from './reportSendError.ts'
 import { useSplitMessages } from './splitMessages.ts'
 
 export interface Reply {
@@ -99,48 +96,6 @@ export function useSplitReplies(place: ReturnType<typeof placeOfSplit>, turn: Re
     return reply.isErr ? Result.err(reply.error) : fillReply(reply.value, parent, request, { previousMetrics })
   }
 
-  /** One persona of a crew answers after the given message; what it is asked is written for it and not shown. */
-  async function streamCrewResponse({ parentMessageNode, prompt, failure: cause, ...request }: SendRequest & {
-    parentMessageNode: MessageNode
-    /** Why the persona's model cannot be asked at all. The reply says so, and another model can answer in its place. */
-    failure?: Error
-  }): Promise<Result<Reply>> {
-    const { extras, modelInfo } = request
-    if (!parentMessageNode || !modelInfo)
-      return failure('Invalid parent message or model options for crew response')
-    if (!extras.crewContext)
-      return failure('Crew context is required for crew response')
-    const parent = tree.findNodeInTree(parentMessageNode.id)
-    if (!parent)
-      return failure('Parent message not found for crew response')
-    const lastUserMessage = tree.collectLineageMessageNodesInTree(parent.id).findLast(({ role }) => role === USER_ROLE)
-    if (!lastUserMessage)
-      return failure('No parent user message found for crew response')
-
-    const follows = parent.role === ASSISTANT_ROLE
-    const question = extras.crewContext.contextMode === 'contextual' && follows
-      ? buildCrewContinuationPrompt(extras.personaContext?.name || undefined)
-      : prompt.trim() || getMessageContentText(lastUserMessage.content)
-    const given = extras.attachmentsContext?.attachments ?? []
-    const attachments = given.length > 0 ? given : (lastUserMessage.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
-    const crewRequest = { ...request, extras: { ...extras, attachmentsContext: { ...extras.attachmentsContext, attachments } } }
-
-    const hidden = await messages.appendUserMessage(parent, question, crewRequest, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
-    if (hidden.isErr)
-      return Result.err(hidden.error)
-    tree.setActiveLineagePathForNodeToLast(parent.id)
-    const reply = await messages.appendReply(hidden.value, crewRequest)
-    if (reply.isErr)
-      return Result.err(reply.error)
-    tree.setActiveLineagePathForNodeToLast(hidden.value.id)
-    if (cause) {
-      await tree.updateMessageNode(reply.value.id, { extras: { isStreaming: false, status: 'error', errorMessage: cause.message } })
-      markAsTold(cause, place.chatSplitId)
-      return Result.err(cause)
-    }
-    return fillReply(reply.value, hidden.value, crewRequest)
-  }
-
   /** More of a reply, written where it ended. */
   async function continueReply(id: string, prompt: MessageNode, request: SendContext, changes: MessageChanges = {}): Promise<Result<Reply>> {
     const wasWhole = !isFragment(tree.findNodeInTree(id)?.extras ?? {})
@@ -171,28 +126,13 @@ export function useSplitReplies(place: ReturnType<typeof placeOfSplit>, turn: Re
     return continueReply(messageNode.id, parent, { ...request, extras })
   }
 
-  /** A member of a crew goes on with its reply: with the model and the settings that it has now. */
-  async function continueAssistantMessageInPlace(
-    { assistantMessageNode, ...request }: SendContext & { assistantMessageNode: MessageNode },
-  ): Promise<Result<Reply>> {
-    if (!request.modelInfo)
-      return failure('No model info found for in-place continue')
-    const node = tree.findNodeInTree(assistantMessageNode.id)
-    if (node?.role !== ASSISTANT_ROLE)
-      return failure('Assistant message not found for in-place continue')
-    const parent = findUserMessage(node.branchParentId)
-    return parent
-      ? continueReply(node.id, parent, request, { visibility: visibilityOfReply(request.extras) ?? node.visibility })
-      : failure('Parent user message not found for in-place continue')
-  }
-
   return {
-    addMessageWithoutStreaming: messages.addMessageWithoutStreaming,
+    ...messages,
+    fillReply,
     streamAssistantReply,
     resendUserMessage,
-    streamCrewResponse,
+    continueReply,
     continueAssistantMessage,
-    continueAssistantMessageInPlace,
     wasStopped: runs.wasStopped,
   }
 }

@@ -26,12 +26,10 @@ export interface PersonaAnswers {
   findSpeaker: () => Promise<{ hasText: boolean, hasModel: boolean }>
   /** The persona that has written a reply, to write it once more; nothing for the plain model's. Without a reply, the persona that would answer now. `given` is the prompt's own context. */
   findWriter: (reply: MessageNode | undefined, given?: ExtraContext) => Promise<Writer | undefined>
-  /** Answers whether a persona or a crew has taken the prompt. */
-  dispatchToPersonas: (request: SubmissionRequest) => Promise<boolean>
-  /** Asks the model by `ask`, which answers whether a whole reply came. Then a persona may comment on it by itself. */
-  withComment: (ask: () => Promise<boolean>) => Promise<boolean>
+  /** Has the crew or the persona answer a prompt, or else the model, on whose reply a persona may comment. */
+  answerPrompt: (request: SubmissionRequest) => Promise<void>
   /** Goes on with a crew's reply as its persona; answers nothing for any other message. */
-  continueCrewReply: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
+  continueAsMember: (reply: MessageNode, request: SendContext) => Promise<Result<Reply> | undefined>
   /** Lets the active persona speak now, also without a prompt. */
   handleSendPersona: (request?: Partial<SubmissionRequest>) => Promise<boolean>
   /** Lets the given members of a crew answer now, or all that are set to respond. */

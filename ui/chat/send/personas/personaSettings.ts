@@ -3,15 +3,21 @@ import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
-import type { SplitPersona } from './personaAnswers.ts'
+import type { Crew, SplitPersona } from './personaAnswers.ts'
 import { ASSISTANT_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { mergeAttachments } from '../../session/mergeAttachments.ts'
+import { firstChosen } from '../../split/findChosenModel.ts'
 
 const BLANK_LINE = '\n\n'
 
 export const dynamicSelectionOf = ({ extras }: PersonaRow) => extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined
+
+export const modelOfPersona = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => firstChosen(modelInfoOverride, partialModelInfo)
+
+/** The model of the first member that has one of its own. */
+export const modelOfCrew = ({ personas }: Crew) => personas.map(({ persona }) => modelOfPersona(persona)).find(Boolean)
 
 /** Names the persona of a message, with the limits of its context. */
 export function personaContextOf({ id, name, extras }: PersonaRow, changes: Partial<PersonaContext> = {}): PersonaContext {
