@@ -1,59 +1,39 @@
 import type { ConversationTextProjectRow, ConversationTextRow } from '../schema/schema.ts'
 import type { NewProject } from './projectRows.ts'
-import type { ConversationNode, ConversationTreeNode, ProjectNode } from './projectTree.ts'
 import { useEventBus } from '@vueuse/core'
-import { and, eq, isNull } from 'drizzle-orm'
 import { defineStore } from 'pinia'
-import { ref, shallowRef, watch } from 'vue'
+import { ref, watch } from 'vue'
 import { shareRun } from '#shared/shareRun.ts'
-import { stopJobsWritingInto } from '#ui/core/background/jobs.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/conversations/conversationTypes.ts'
 import { openConversationId } from '#ui/core/conversations/openConversation.ts'
 import { i18n } from '#ui/core/i18n/i18n.ts'
-import { logDebug, logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
-import { folderName } from '#ui/core/texts/folderName.ts'
-import { changeTreeNode, collectTreeLineage, findTreeNode, isTreeNodeBelow } from '#ui/core/treeNodes.ts'
+import { collectTreeLineage, isTreeNodeBelow } from '#ui/core/treeNodes.ts'
 import { fetchChatSplitsOfConversation, updateConversationTextChatSplit } from '../conversations/chatSplits.ts'
-import { archiveConversationTexts, deleteConversationTexts, fetchConversationTextById, updateConversationText } from '../conversations/conversationTexts.ts'
-import { getWorkspaceDb } from '../database/workspaceDb.ts'
+import { fetchConversationTextById, updateConversationText } from '../conversations/conversationTexts.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '../folders.ts'
-import { schemaConversationTexts } from '../schema/schema.ts'
 import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
 import { useSettingsStore } from '../settings/settingsStore.ts'
-import { toDatabaseTimestamp } from '../timestamps.ts'
+import { useConversationRemoval } from './conversationRemoval.ts'
 import { inheritOptions, isInherited } from './inheritedOptions.ts'
-import { createConversationTextProject, deleteLiveConversationsOfProject, deleteProjectSubtree, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
-import { conversationNode, fetchConversationTextProjectsTree, isRootProject, projectNode, withConversation } from './projectTree.ts'
+import { createConversationTextProject, deleteProjectSubtree, fetchConversationTextProject, updateProjectRow } from './projectRows.ts'
+import { fetchConversationTextProjectsTree } from './projectTree.ts'
+import { createShownTree } from './shownTree.ts'
 
 /** The tree of projects and conversations, in the database and on screen alike. */
 export const useConversationTextProjectsStore = defineStore('conversationTextProjectsStore', () => {
   const settings = useSettingsStore()
-  /** Thousands of nodes, so nothing watches them one by one: a change makes new ones along its path. */
-  const treeData = shallowRef<ConversationTreeNode[]>([])
-  const expandedKeys = ref<Record<string, boolean>>({})
+  const tree = createShownTree()
+  const { treeData, expandedKeys, findProject, findConversation, showChangedProject, changeConversationNode } = tree
+  const { insertConversationTextProjectInProjectTree, insertConversationTextInProjectTree, removeConversationNodes } = tree
+  const removal = useConversationRemoval(tree)
+  const { archivedConversations, isArchiveShown, stopReplies } = removal
   const defaultProjectId = ref<string | null>(null)
-  const archivedConversations = shallowRef<ConversationTextRow[]>([])
-  const isArchiveShown = ref(false)
   const revealRequest = ref<{ conversationId: string, requestId: number }>()
-  const streamingSplitIds = ref<Record<string, string[]>>({})
   const isLoaded = ref(false)
 
-  const findProject = (id: string) => findTreeNode(id, treeData.value, 'project') as ProjectNode | undefined
-  const findConversation = (id: string) => findTreeNode(id, treeData.value, 'conversation') as ConversationNode | undefined
-
-  function changeProject(id: string, change: (node: ProjectNode) => ProjectNode): void {
-    treeData.value = changeTreeNode(id, treeData.value, node => change(node as ProjectNode))
-  }
-
   async function forceLoadProjects(): Promise<void> {
-    const projects = await fetchConversationTextProjectsTree()
-    treeData.value = projects.map(projectNode)
-    for (const { id, isExpanded } of allProjects(projects)) {
-      if (isExpanded)
-        expandedKeys.value[id] = true
-    }
+    tree.showProjects(await fetchConversationTextProjectsTree())
     defaultProjectId.value = await settings.findSetting<string | null>(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, null)
     // Whatever has changed the projects may also have archived conversations, so the archive is read anew when it is shown again.
     if (isLoaded.value)
@@ -66,41 +46,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
   async function ensureLoaded(): Promise<void> {
     if (!isLoaded.value)
       await loadOnce()
-  }
-
-  async function insertConversationTextProjectInProjectTree(project: ConversationTextProjectRow): Promise<void> {
-    logDebug('conversationTextProjectsStore: insertConversationTextProjectInProjectTree', project.name)
-    const node = projectNode({ ...project, childrenProjects: [], conversations: [] })
-    if (isRootProject(project)) {
-      treeData.value = [node, ...treeData.value]
-      expandedKeys.value[project.id] = true
-      return
-    }
-    if (!findProject(project.projectParentId!))
-      return logError('Parent project node not found')
-    changeProject(project.projectParentId!, parent => ({ ...parent, children: [node, ...parent.children], leaf: false }))
-  }
-
-  /** Adds a project that was made elsewhere, such as "Misc", which is made when something needs it. */
-  async function showStoredProject(id: string): Promise<ProjectNode | undefined> {
-    const stored = (await fetchConversationTextProject(id)).unwrap(row => row, () => undefined)
-    if (stored && !findProject(id))
-      await insertConversationTextProjectInProjectTree(stored)
-    return findProject(id)
-  }
-
-  async function insertConversationTextInProjectTree(conversation: ConversationTextRow): Promise<void> {
-    logDebug('conversationTextProjectsStore: insertConversationTextInProjectTree')
-    if (conversation.type === CONVERSATION_TEXT_TYPE_VAPOR)
-      return
-    const projectId = conversation.projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID
-    const project = findProject(projectId) ?? await showStoredProject(projectId)
-    if (!project)
-      return logError('Project node not found')
-    const others = project.children.filter(({ key, type }) => key !== conversation.id || type !== 'conversation')
-    changeProject(project.key, node => ({ ...node, children: withConversation(others, conversation), leaf: false }))
-    if (others.length === project.children.length)
-      useEventBus(BUS_MESSAGES.CONVERSATION_ADDED).emit({ projectId: project.key, conversationId: conversation.id })
   }
 
   /** Opens the projects above a conversation and asks the tree to scroll to it. */
@@ -123,11 +68,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     return saved
   }
 
-  function showChangedProject(row: ConversationTextProjectRow): void {
-    const name = folderName(row)
-    changeProject(row.id, node => ({ ...node, label: name, data: { ...node.data, ...row, name } }))
-  }
-
   // "Misc" has a name in each language.
   watch(i18n.global.locale, async () => {
     const misc = isLoaded.value ? (await fetchConversationTextProject(DEFAULT_ORPHANAGE_PROJECT_ID)).unwrap(row => row, () => undefined) : undefined
@@ -148,14 +88,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     await settings.setSetting(SETTINGS_KEYS.DEFAULTS.PROJECT_ID, id, false)
   }
 
-  /** Stops replies whose conversations are about to be deleted: what they still write would be lost. */
-  async function stopReplies(isStopped: (conversationId: string) => boolean): Promise<void> {
-    const growing = Object.keys(streamingSplitIds.value).filter(isStopped).flatMap(id => streamingSplitIds.value[id] ?? [])
-    if (growing.length > 0)
-      useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds: growing })
-    await stopJobsWritingInto(isStopped)
-  }
-
   /** Tells of all projects at once: the open conversation may lie below them, and a new conversation is in no tree yet. */
   const tellOfProjects = () => useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
 
@@ -169,74 +101,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     await forceLoadProjects()
     tellOfProjects()
     return wasOpenInside
-  }
-
-  function removeConversationNodes(ids: readonly string[]): void {
-    const removeBelow = (nodes: ConversationTreeNode[]): ConversationTreeNode[] => nodes
-      .filter(({ key, type }) => type !== 'conversation' || !ids.includes(key))
-      .map((node) => {
-        const children = removeBelow(node.children)
-        return { ...node, children, leaf: children.length === 0 } as ConversationTreeNode
-      })
-    treeData.value = removeBelow(treeData.value)
-  }
-
-  async function deleteConversationNodes(ids: string[]): Promise<Result<ConversationTextRow[]>> {
-    if (ids.length === 0)
-      return Result.ok([])
-    await stopReplies(id => ids.includes(id))
-    const deleted = await deleteConversationTexts(ids)
-    if (deleted.isOk)
-      removeConversationNodes(ids)
-    return deleted
-  }
-
-  async function deleteConversationNode(id: string): Promise<Result<ConversationTextRow[]>> {
-    await stopReplies(other => other === id)
-    const deleted = await deleteConversationTexts([id])
-    if (deleted.isErr)
-      return deleted
-    if (!deleted.value[0])
-      return Result.err(new Error('Failed to delete conversation text'))
-    const project = findProject(deleted.value[0].projectId ?? DEFAULT_ORPHANAGE_PROJECT_ID)
-    if (!project)
-      return Result.err(new Error('Project node not found'))
-    removeConversationNodes([id])
-    return deleted
-  }
-
-  async function archiveConversationNodes(ids: string[]): Promise<Result<string[]>> {
-    if (ids.length === 0)
-      return Result.ok([])
-    const archived = await archiveConversationTexts(ids, toDatabaseTimestamp(new Date()))
-    if (archived.isErr)
-      return Result.err(archived.error)
-    removeConversationNodes(archived.value.map(({ id }) => id))
-    if (isArchiveShown.value) {
-      const others = archivedConversations.value.filter(({ id }) => !ids.includes(id))
-      archivedConversations.value = [...archived.value.filter(({ type }) => type !== CONVERSATION_TEXT_TYPE_VAPOR), ...others]
-        .sort((a, b) => (b.archivedAt ?? '').localeCompare(a.archivedAt ?? ''))
-    }
-    return Result.ok(archived.value.map(({ id }) => id))
-  }
-
-  const liveConversationIdsOf = async (projectId: string) => {
-    const { id, archivedAt } = schemaConversationTexts
-    const rows = await getWorkspaceDb().select({ id }).from(schemaConversationTexts).where(
-      and(eq(schemaConversationTexts.projectId, projectId), isNull(archivedAt)),
-    )
-    return rows.map(row => row.id)
-  }
-
-  /** The project's own conversations; those of its child projects stay. */
-  async function deleteAllConversationsUnderProject(projectId: string) {
-    const node = findProject(projectId)
-    if (!node)
-      return { deletedCount: 0, activeConversationRemoved: false }
-    await stopReplies(id => node.children.some(({ key }) => key === id))
-    const ids = (await deleteLiveConversationsOfProject(projectId)).map(({ id }) => id)
-    removeConversationNodes(ids)
-    return { deletedCount: ids.length, activeConversationRemoved: ids.includes(openConversationId.value ?? '') }
   }
 
   async function moveProjectNode(id: string, targetId: string | null): Promise<Result<void>> {
@@ -281,10 +145,6 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     return [activeProjectId, defaultProjectId.value].find(id => id && findProject(id)) ?? DEFAULT_ORPHANAGE_PROJECT_ID
   }
 
-  function changeConversationNode(id: string, changes: Partial<ConversationTextRow>): void {
-    treeData.value = changeTreeNode(id, treeData.value, node => conversationNode({ ...(node as ConversationNode).data, ...changes }))
-  }
-
   useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(({ conversationId, lastActivityAt }) => {
     const shown = findConversation(conversationId)
     if (shown && lastActivityAt && shown.data.lastActivityAt !== lastActivityAt)
@@ -295,11 +155,9 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     treeData,
     expandedKeys,
     defaultProjectId,
-    archivedConversations,
-    isArchiveShown,
     revealRequest,
-    streamingSplitIds,
     isLoaded,
+    ...removal,
     ensureLoaded,
     forceLoadProjects,
     insertConversationTextProjectInProjectTree,
@@ -308,12 +166,7 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     saveConversationTextProject,
     updateConversationTextProject,
     deleteProjectNode,
-    deleteConversationNode,
-    deleteConversationNodes,
     removeConversationNodes,
-    archiveConversationNodes,
-    archiveAllConversationsUnderProject: async (projectId: string) => archiveConversationNodes(await liveConversationIdsOf(projectId)),
-    deleteAllConversationsUnderProject,
     collectInheritedOptions,
     moveProjectNode,
     promoteProjectToRoot: (projectId: string) => moveProjectNode(projectId, null),
@@ -333,15 +186,5 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
       changeConversationNode(id, { title })
       archivedConversations.value = archivedConversations.value.map(row => row.id === id ? { ...row, title } : row)
     },
-    /** While the list has entries, the tree shows the conversation as streaming. */
-    setConversationStreamingSplitIds: (id: string, splitIds: string[]) => {
-      streamingSplitIds.value[id] = splitIds
-    },
-    stopReplies,
-    forceStopConversationStreaming: (_conversationId: string, splitIds: string[]) => useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).emit({ splitIds }),
   }
 })
-
-function allProjects(projects: readonly ProjectNode['data'][]): ProjectNode['data'][] {
-  return projects.flatMap(project => [project, ...allProjects(project.childrenProjects)])
-}
