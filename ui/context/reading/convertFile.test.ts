@@ -296,6 +296,7 @@ describe('files become text', () => {
     ['slides, in their order', makeSlides, 'a.pptx', /^---\nSlide 1\n\s*Slide text 1\n[\s\S]*Slide 2\n\s*Slide text 2\n[\s\S]*Slide 11\n\s*Slide text 11$/],
     ['slides with a chart and what their speaker wants to say', makeSlidesWithNotes, 'a.pptx', /Slide 1\s+Parrots\s+---\nSlide 3 \(hidden\)\s+Seeds\nChart: Eaten, kg\n\tGrey\nMay\t0\.3\nJune\t2\nNotes:\nPass some round$/],
     ['Excel', () => makeWorkbook('xlsx'), 'Budget.XLSX', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n\nSheet: Notes\n=1\+2\tover two lines\t3$/],
+    ['Excel whose parts have names of Windows', () => zipSync(Object.fromEntries(Object.entries(unzipSync(new Uint8Array(makeWorkbook('xlsx')))).map(([path, part]) => [path.replaceAll('/', '\\'), part]))), 'a.xlsx', /^Sheet: Year\nMonth\tCosts\n/],
     ['Excel of old', () => makeWorkbook('biff8'), 'a.xls', /^Sheet: Year\nMonth\tCosts\n2026-05-01\t12\.5\n/],
     ['Excel with bar codes, formulas and a comment', makePriceList, 'a.xlsx', /^Sheet: Prices\nCage\t4006381333931\t0\.3\nPerch\t4006381333948\t1[,\u202F]234\.50 \[Comment by Ben: Too much\?\]\nTotal\t\t=SUM\(C1:C2\)\nTax\t#N\/A$/],
     ['Excel with formats that hide a part of a date or a number', makeAccounts, 'a.xlsx', /^Sheet: Year\n15\.06\.2026 11:36\t4\.3\.26\t2026-06-15 11:36\t-1:30\n-1[,\u202F]234\.50\t12 Dr\t3\t13% \[0\.125\]\t38[,\u202F]745 € \[38744\.93\]\t0\.67 \[hidden row\]\n01067 \[Comment by Müller: Here\?\]\t4111111111111111\tA:col 3\n\nSheet: Old \(hidden\)\n1$/],

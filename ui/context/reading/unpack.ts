@@ -28,7 +28,8 @@ export async function unpack(bytes: Uint8Array, isWanted: (path: string) => bool
   const files: ArchiveFiles = {}
   try {
     const entries = await readZipEntries(bytes)
-    const names = await decodeNames(entries)
+    // Some Windows programs call the parts of a workbook "xl\workbook.xml".
+    const names = (await decodeNames(entries)).map(name => name.replaceAll('\\', '/'))
     const wanted = new Map(entries.flatMap((entry, index) => isWanted(names[index]!) ? [[names[index]!, entry]] : []))
     if (wanted.values().some(({ encrypted }) => encrypted))
       throw new UnreadableFile('protected')
