@@ -19,9 +19,23 @@ const ACCENTED = /([¨˚ˇ˘˝¸¯˙˛]|´(?!(?:s|m|re|ll)(?![\p{L}´]))|(?<=\p{
 /** Large letters have the cedilla behind them, then often a gap: "C¸ etin". */
 const CEDILLA = /([CST])¸ ?(?=\p{Ll})/gu
 
+/** The stroke of "≠" stands before its sign. That of "∉" is a slash. */
+const STRUCK = /(?:\u0338|\/(?=\s*∈))(\s*)(\S)/gu
+/** The reader has no blank before the stroke of "Ł". */
+const MISSING_BLANK = /(?<=[\p{Ll}\p{Po}])(?=\u0335L)/gu
+
+/** Signs such as "≠" are two in the fonts of TeX, whoever wrote the file. Elsewhere a stroke stands behind its sign. */
+export function joinStrokes(text: string): string {
+  return text.replace(STRUCK, (both, blanks: string, sign: string) => {
+    const joined = `${sign}\u0338`.normalize()
+    return joined.length === 1 ? blanks + joined : both
+  })
+}
+
 /** In the usual fonts of TeX accents are signs of their own: "Schr¨odinger", "na¨ıve". */
 export function joinAccents(text: string): string {
-  return text.replace(CEDILLA, (_, letter: string) => `${letter}\u0327`.normalize()).replace(ACCENTED, (both, accent: string, letter: string) => {
+  const struck = text.replace(MISSING_BLANK, ' ').replaceAll('\u0335l', 'ł').replaceAll('\u0335L', 'Ł').replaceAll('\u0335', '')
+  return struck.replace(CEDILLA, (_, letter: string) => `${letter}\u0327`.normalize()).replace(ACCENTED, (both, accent: string, letter: string) => {
     const joined = `${letter === 'ı' ? 'i' : letter}${ACCENTS[accent]}`.normalize()
     return joined.length === 1 ? joined : both
   })

@@ -1,5 +1,5 @@
-/** Both halves of a word that was broken at the end of a line. */
-const BROKEN_WORD = /(?<=\p{L}{2})([\u2010\xAD-])\n(?=(\p{Ll}{2,}))/gu
+/** Both halves of a word that was broken at the end of a line, or of a paper's number: "gr-qc/0512081". */
+const BROKEN_WORD = /(?<=\p{L}{2})([\u2010\xAD-])\n(?=(\p{Ll}{2,})(\/\d{7})?)/gu
 /** Behind a hyphen these words begin anew: "Vor- und Nachteile". */
 const LINKING_WORD = /^(?:und|oder|bis|and|or|to)$/
 const MAX_WORD = 60
@@ -23,12 +23,12 @@ function breaksNoWords(text: string, maker: string): boolean {
 /** Joins words that were broken at the end of a line. A plain hyphen may be part of the word: "intention-to-treat", an address. */
 export function joinWords(text: string, maker: string): string {
   const keepsHyphens = breaksNoWords(text, maker)
-  return text.replace(BROKEN_WORD, (gap, hyphen: string, rest: string, place: number) => {
+  return text.replace(BROKEN_WORD, (gap, hyphen: string, rest: string, digits: string | undefined, place: number) => {
     if (hyphen !== '-')
       return ''
     if (LINKING_WORD.test(rest))
       return gap
-    if (keepsHyphens)
+    if (keepsHyphens || digits)
       return hyphen
     return /(?:^|\s)\p{P}?\p{L}+$/u.test(text.slice(Math.max(0, place - MAX_WORD), place)) ? '' : gap
   })

@@ -1,7 +1,8 @@
 import type { PDFPageProxy } from 'pdfjs-dist'
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import type { ReadingOptions } from '../documentReader.ts'
-import { joinAccents } from './joinAccents.ts'
+import type { XfaPart } from './xfaForm.ts'
+import { joinAccents, joinStrokes } from './joinAccents.ts'
 import { joinInitials } from './joinInitials.ts'
 import { joinWords } from './joinWords.ts'
 import { nameSymbols } from './nameSymbols.ts'
@@ -14,6 +15,7 @@ import { takeAnswers } from './takeAnswers.ts'
 import { levelVertical } from './verticalText.ts'
 import { writeWholeLetters } from './wholeLetters.ts'
 import { writeAsDrawn } from './writeAsDrawn.ts'
+import { readXfaForm } from './xfaForm.ts'
 
 /** Programs whose drawings have texts anywhere, and no columns. */
 const DRAWING_PROGRAM = /SolidWorks PDF|Autodesk Inventor/i
@@ -27,6 +29,9 @@ function isUnnamed(texts: readonly TextItem[]): boolean {
 
 /** Reads a page of a PDF step by step, since the file only says which signs are drawn where. `maker` names the programs that wrote the file. */
 export async function readPage(page: PDFPageProxy, maker: string, { maxTextItemsPerPage, maxCharsPerPage }: ReadingOptions): Promise<string> {
+  const form = await page.getXfa() as XfaPart | null
+  if (form)
+    return readXfaForm(form).slice(0, maxCharsPerPage || undefined)
   const { items } = await page.getTextContent({ includeMarkedContent: true })
   const { texts: found, answers } = takeAnswers(items)
 
@@ -49,6 +54,6 @@ export async function readPage(page: PDFPageProxy, maker: string, { maxTextItems
   const text = textOfPage(texts, [...answers, ...fields], page.getViewport({ scale: 1 })).replaceAll('\0', ' ')
 
   // Whole letters and words.
-  const whole = writeWholeLetters(text)
+  const whole = joinStrokes(writeWholeLetters(text))
   return joinWords(TEX.test(maker) ? joinAccents(whole) : whole, maker).trimEnd().slice(0, maxCharsPerPage || undefined)
 }

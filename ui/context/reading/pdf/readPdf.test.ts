@@ -15,7 +15,7 @@ import {
   StandardFonts,
 } from 'pdf-lib'
 import { expect, it } from 'vitest'
-import { joinAccents } from './joinAccents.ts'
+import { joinAccents, joinStrokes } from './joinAccents.ts'
 import { readPdf } from './readPdf.ts'
 
 type Draw = (page: PDFPage, font: PDFFont) => void
@@ -131,6 +131,18 @@ it('puts the answers of a form that was made final beside its texts', async () =
   expect(await textOf(pdf)).toBe('2023 51200\n2024 8100\n2025')
 })
 
+it('reads a form that only Acrobat shows', async () => {
+  const field = '<field w="90mm" h="8mm"><ui><textEdit/></ui><caption><value><text>Name</text></value></caption><value><text>Ann Lee</text></value></field>'
+  const pages = '<pageSet><pageArea><contentArea w="190mm" h="270mm"/><medium short="210mm" long="297mm"/></pageArea></pageSet>'
+  const template = `<template xmlns="http://www.xfa.org/schema/xfa-template/3.3/"><subform layout="tb">${pages}${field}</subform></template>`
+  const pdf = await makePdf([drawAll([['Please wait...', 50, 700]])], ({ catalog, context }) => {
+    const form = context.register(context.flateStream(`<xdp:xdp xmlns:xdp="http://ns.adobe.com/xdp/">${template}</xdp:xdp>`))
+    catalog.set(PDFName.of('NeedsRendering'), context.obj(true))
+    catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [], DR: { Font: {} }, XFA: form }))
+  })
+  expect(await textOf(pdf)).toBe('Name Ann Lee')
+})
+
 it('reads what one sees of a signature, but takes no scan for a page that was read', async () => {
   const sign: Draw = (page, font) => {
     const appearance = drawingOf(font, 0, 0, 'Digitally signed by', 'Ann Lee')
@@ -175,7 +187,7 @@ it('joins the large first letter of a chapter with its word', async () => {
   expect(await textOf(await makePdf([draw]))).toBe('I was born\nin a deep\nvalley.')
 })
 
-it.each([
+it.each<[name: string, place: string, letters: string, text: string, width?: number]>([
   ['ABCDEF+Wingdings2-Regular', '52', 'F052', '☑ 25'],
   ['SymbolMT,Bold', 'B3', 'F0B3', '≥ 25'],
   // It stands for any of these fonts.
@@ -183,11 +195,20 @@ it.each([
   // On the left of a number, as the last word of its line.
   ['Arabic', '52', '06440627', '25 لا'],
   ['Chinese', '52', '2F47', '日 25'],
-])('reads the signs that a font shows: %s', async (name, place, letters, text) => {
+  // Some fonts only have a name for it.
+  ['CMSY10', '1C', '/lessmuch', '≪ 25'],
+  // The stroke of "ł" is as wide as a blank.
+  ['CMR10', '20', '/suppress', '\u033525', 1250],
+  // Not every file with fonts of TeX names it as its maker.
+  ['CMSY9', '36', '0338003D', '≠ 25'],
+])('reads the signs that a font shows: %s', async (name, place, letters, text, width) => {
   const draw: Draw = (page, font) => {
     const { context } = page.doc
     const places = context.register(context.flateStream(`1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <${place}> <${letters}> endbfchar`))
-    const symbols = context.register(context.obj({ Type: 'Font', Subtype: 'TrueType', BaseFont: name, ToUnicode: places }))
+    const number = Number.parseInt(place, 16)
+    const meaning = letters.startsWith('/') ? { Encoding: { Differences: [number, letters.slice(1)] } } : { ToUnicode: places }
+    const widths = width ? { FirstChar: number, LastChar: number, Widths: [width] } : {}
+    const symbols = context.register(context.obj({ Type: 'Font', Subtype: 'TrueType', BaseFont: name, ...meaning, ...widths }))
     page.node.setFontDictionary(PDFName.of('Signs'), symbols)
     page.pushOperators(beginText(), setFontAndSize('Signs', 12), moveText(50, 700), showText(PDFHexString.of(place)), endText())
     page.drawText('25', { x: 65, y: 700, size: 12, font })
@@ -209,7 +230,12 @@ it('joins accents only in files of TeX', async () => {
 
 it.each([
   ['Schr¨odinger, na¨ıve, d´ej`a, fa¸cade, S¸elik, C¸ etin, espa˜nol, rˆole', 'Schrödinger, naïve, déjà, façade, Şelik, Çetin, español, rôle'],
+  ['W\u0335ladys\u0335law\u0335Lukasz', 'Władysław Łukasz'],
   ['xˆn + eˆa, /˜nora, `as it is\', it´s', 'xˆn + eˆa, /˜nora, `as it is\', it´s'],
 ])('joins accents with their letters: %s', (text, joined) => {
   expect(joinAccents(text)).toBe(joined)
+})
+
+it('joins strokes with the signs behind them', () => {
+  expect(joinStrokes('a \u0338= b, c\u0338 = d, x /∈ A, 1/2')).toBe('a ≠ b, c ≠ d, x ∉ A, 1/2')
 })

@@ -29,6 +29,8 @@ async function openPdf(data: Uint8Array): Promise<pdfjs.PDFDocumentProxy> {
       useWorkerFetch: false,
       disableFontFace: true,
       isEvalSupported: false,
+      // Some forms have fields only for Acrobat, and a page that says "Please wait..." for all other programs.
+      enableXfa: true,
       // Fonts have their names, and no picture is unpacked where a page is drawn for them.
       fontExtraProperties: true,
       maxImageSize: 0,

@@ -81,11 +81,17 @@ const ARABIC_GAPS = /((?<!\S)\+\d[\d\s-]*\d|\s+|(?<=\p{Nd})-(?=\p{Nd}))/u
 /** "50%" and "$9" as they are drawn behind Arabic letters, or digits that are Arabic themselves. */
 const ARABIC_NUMBER = /[%٪]\d|\d[$€£]|[\u0660-\u0669]/
 
+/** "17 496", whose blank must not break, is drawn as it is. But "350 500" may as well be two numbers, or be drawn for "500 350". */
+const AMOUNT = /^\D*[1-9](?:\d?(?:\s\d{3})+|\d\d\s(?:0\d\d|\d{3}(?=[.,]\d)))(?:[.,]\d+)?\D*$/
+/** What parts an amount from the signs around it, as in "= 17 496". */
+const AMOUNT_GAPS = /((?<!\d)\s+|\s+(?!\d))/
+
 /** What stands between Hebrew or Arabic texts. "03 1234567" is drawn as "1234567 03", but "Windows 11 (64-bit)" as it is. */
 function turnBetween(text: string, isArabic: boolean): string {
   const ends = isArabic ? ARABIC_ENDS : ENDS
+  const gaps = AMOUNT.test(text) ? AMOUNT_GAPS : isArabic ? ARABIC_GAPS : GAPS
   if (!/\p{L}/u.test(text))
-    return text.split(isArabic ? ARABIC_GAPS : GAPS).map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
+    return text.split(gaps).map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
   const hasPairs = text.split(/[([{<«]/).length === text.split(/[)\]}>»]/).length
   return turnEnds(text, hasPairs ? ends : ends + BRACKETS)
 }

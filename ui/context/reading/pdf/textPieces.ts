@@ -27,6 +27,16 @@ function isRoot({ str, right, line, size }: Piece, next: Piece, last: Piece | un
   return isNamed && next.str.trim() !== '' && Math.abs(next.left - right) < SAME_HEIGHT * size && drop > SAME_LINE && drop < 1
 }
 
+/**
+ * Large signs of TeX hang like roots. Their limits stand anywhere, so only the piece before tells their line. Where a font has letters, too,
+ * the signs stand on their line, and what is lower before them is the lower half of a fraction.
+ */
+function hangsBehind({ texts: [sign], str, left, line, size }: Piece, last: Piece): boolean {
+  const [gap, drop] = [(left - last.right) / size, (line - last.line) / size]
+  const isNear = gap >= -OVERLAP && gap < WIDEST_GAP && drop > SAME_LINE && drop < 1
+  return /^[∑∏∐∫∮⋂⋃]$/.test(str) && isNear && !last.texts.some(({ str, fontName }) => fontName === sign!.fontName && /[\p{L}\p{N}]/u.test(str))
+}
+
 /** Joins the texts of a page to pieces. Those before the first piece stay at the top of the page: a watermark would get between the lines. */
 export function piecesOf(texts: readonly TextItem[]): { top: TextItem[], pieces: Piece[] } {
   const level = mainTexts(texts)
@@ -50,6 +60,8 @@ export function piecesOf(texts: readonly TextItem[]): { top: TextItem[], pieces:
     const next = texts[index + 1]
     if (next && !text.hasEOL && isRoot(piece, pieceOf(next), last))
       piece.line = pieceOf(next).line
+    else if (last && hangsBehind(piece, last))
+      piece.line = last.line
     const gap = last ? (piece.left - last.right) / piece.size : Infinity
     if (last && !texts[index - 1]!.hasEOL && areOnLine(last, piece) && gap >= -OVERLAP && gap <= WIDEST_GAP) {
       last.texts.push(text)
