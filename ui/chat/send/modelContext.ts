@@ -32,7 +32,6 @@ export function buildModelContext({ extras = {}, modelInfo, split, ...nodes }: M
   return {
     ...extras,
     ...nodes,
-    responseBag: extras.responseBag ?? {},
     combinedEnvVars: extras.combinedEnvVars ?? [],
     modelContextMessageWindowCount: toNumber(contextMessagesCount),
     splitLanguageModelInfoMetadata: isSameModel(split.modelInfo, modelInfo) ? { ...split } : describeModel(modelInfo),

@@ -63,7 +63,7 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
     { answeredNodeId, context, modelInfo, doContinue, previousMetrics }: ReplyRun,
     signal: AbortSignal,
   ): Promise<Result<void>> {
-    const responseBag: ResponseBag = { ...context.responseBag }
+    const responseBag: ResponseBag = {}
     const writer = createReplyWriter({ ...ids, node: context.streamingNode, found: responseBag, modelParams: mergedParams(modelInfo), previousMetrics })
     /** The split is free as soon as the model is done; the row may follow. */
     const freeSplit = () => isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })

@@ -211,6 +211,22 @@ it('keeps what a persona is told and says to itself, where the persona is set to
   expect((await fetchChatSplitMessages(splitId)).map(({ visibility }) => visibility)).toEqual([null, 'isolatedContext', 'isolatedContextHidden', 'isolatedContext', null, null])
 })
 
+it.each([
+  ['to a persona with examples', { activePersona: () => persona('Ada', { fewShotPrompts, extras: { showFewShotPromptsInConversation: true } as never }) }],
+  ['to a crew', { activeCrew: () => ({ id: 'crew', responseMode: 'manual', personas: [] }) as unknown as Crew }],
+  ['as a reply', {}],
+] as [string, Partial<Answers>][])('takes what is sent %s out of the composer as soon as it is stored, and not before', async (way, answers) => {
+  const { session, split } = await openChat()
+  session.activeConversation.isCrewSession = Boolean(answers.activeCrew)
+  answer(answers)
+  split.prompt = 'Hello'
+  const emptied: unknown[] = []
+  onTestFinished(watch(() => split.prompt, text => emptied.push([text, split.leafNode!.content]), { flush: 'sync' }))
+  await split.submitAndSync({ prompt: 'Hello', asAssistant: way === 'as a reply' })
+  await world.untilIdle(split)
+  expect(emptied).toEqual([['', [{ type: 'text', text: 'Hello' }]]])
+})
+
 it('lets the mentioned members of a crew answer one after the other, each from its own role', async () => {
   const { session, split, splitId } = await openChat()
   session.activeConversation.isCrewSession = true
