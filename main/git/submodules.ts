@@ -1,9 +1,11 @@
 import type { GitFolder } from './gitFolder.ts'
 import { existsSync } from 'node:fs'
+import { cp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import pLimit from 'p-limit'
+import { renamePatiently } from '#main/shell/system/files.ts'
 import { ENDS_SILENCE } from './commits.ts'
-import { runGit } from './runGit.ts'
+import { askGit, runGit } from './runGit.ts'
 
 /** The first prompt waits for submodules, so a server gets less time than elsewhere. */
 const SILENCE_S = 15
@@ -53,6 +55,25 @@ export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFold
   return [...stdout.matchAll(/^(?:-\S+ (.+)|\+\S+ (.+?)(?: \([^)]*\))?)$/gm)].map(([, missing, outdated]) => (missing ?? outdated)!).filter(path => !unwantedPaths.includes(path))
 }
 
+/** Names the folder that holds git's data as such. The submodule's own folder may be missing in the main working tree, where git would look for it. */
+const IN_DATA = ['--git-dir', '.', '--work-tree', '.']
+
+/** Copies the data of a submodule that only a worktree has, if something was committed there that no server has. */
+async function copySubmodule(data: string, copy: string): Promise<void> {
+  const isNeeded = existsSync(data) && await askGit(data, [...IN_DATA, 'rev-list', '--max-count=1', 'HEAD', '--branches', '--not', '--remotes', '--'])
+  if (!isNeeded)
+    return
+  const unfinished = `${copy}.unfinished`
+  try {
+    await cp(data, unfinished, { recursive: true, verbatimSymlinks: true })
+    await runGit(unfinished, [...IN_DATA, 'config', '--unset', 'core.worktree'], { accepts: 'any' })
+    await renamePatiently(unfinished, copy)
+  }
+  catch {
+    await rm(unfinished, { recursive: true, force: true })
+  }
+}
+
 /**
  * Brings what was committed in the submodules of a worktree into those of the repository: git keeps a worktree's
  * submodules in the worktree's own data, and deletes them together. What cannot be brought holds up nobody.
@@ -62,16 +83,20 @@ export async function keepSubmoduleCommits(tree: string, commonGitFolder: string
     return
   // Without a ref, git would delete the commits some day. A worktree's name is no name for a ref: it may hold blanks.
   const kept = `refs/worktrees-removed/${Date.now()}`
+  const ownGitFolder = await askGit(tree, ['rev-parse', '--absolute-git-dir'])
   for (const [name, path] of await readSettings(tree, 'path', ['--file', '.gitmodules'])) {
     const [submodule, copy] = [join(tree, path), join(commonGitFolder, 'modules', name)]
     // Git takes no name that leads out of the folder for submodules either: a stranger may have written it.
-    if (name.split(/[/\\]/).includes('..') || !existsSync(copy))
+    if (name.split(/[/\\]/).includes('..'))
       continue
-    // The submodule's folder may be missing in the main working tree, where git would look for it.
-    const inCopy = ['--git-dir', '.', '--work-tree', '.']
+    // A repository that was cloned without its submodules gets them first in its worktrees.
+    if (ownGitFolder && !existsSync(copy))
+      await copySubmodule(join(ownGitFolder, 'modules', name), copy)
+    if (!existsSync(copy))
+      continue
     await runGit(
       copy,
-      [...inCopy, 'fetch', '--quiet', '--no-recurse-submodules', '--update-shallow', submodule, `HEAD:${kept}/HEAD`, `refs/heads/*:${kept}/heads/*`],
+      [...IN_DATA, 'fetch', '--quiet', '--no-recurse-submodules', '--update-shallow', submodule, `HEAD:${kept}/HEAD`, `refs/heads/*:${kept}/heads/*`],
       { accepts: 'any' },
     )
     await keepSubmoduleCommits(submodule, copy)

@@ -5,7 +5,7 @@ import { appendFileSync, chmodSync, existsSync, readdirSync, rmSync, writeFileSy
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { createTestRepository, openGitService } from './workspaceGitClient.ts'
+import { createTestFolder, createTestRepository, openGitService } from './workspaceGitClient.ts'
 
 const { ask, stop } = openGitService()
 afterAll(stop)
@@ -276,6 +276,26 @@ describe('a worktree', () => {
     expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath })).toMatchObject({ status: 200 })
     for (const { place, commit } of commits)
       expect(repository.git('-C', place, 'for-each-ref', '--contains', commit)).toContain(commit)
+  })
+
+  it('leaves behind what was committed in submodules that only it had', async () => {
+    const [origin, inner, pushed] = [createBranches(), createTestRepository(), createTestRepository()]
+    allowSubmodules()
+    for (const [name, { path }] of Object.entries({ 'libs/inner': inner, pushed }))
+      origin.git('submodule', '--quiet', 'add', `file://${path}`, name)
+    origin.commit({})
+    // Git clones without submodules unless told otherwise.
+    const repository = createTestFolder('clone')
+    repository.git('clone', '--quiet', origin.path, '.')
+    const worktreePath = (await setUp(repository, { useWorktree: true, createBranchName: 'topic' })).worktreePath!
+    const inWorktree = (place: string, ...args: string[]) => repository.git('-C', join(worktreePath, place), ...args)
+    inWorktree('libs/inner', 'commit', '--quiet', '--allow-empty', '--message', 'Own')
+    inWorktree('', 'commit', '--quiet', '--all', '--message', 'Take it')
+    expect(await ask('workspaceGit:removeWorktree', { workspacePath: repository.path, worktreePath })).toMatchObject({ status: 200 })
+    expect(readdirSync(join(repository.path, '.git/modules'))).toEqual(['libs'])
+    repository.git('merge', '--quiet', 'topic')
+    repository.git('submodule', '--quiet', 'update', '--init')
+    expect(repository.git('-C', 'libs/inner', 'log', '-1', '--format=%s')).toBe('Own\n')
   })
 
   it('that was deleted by hand comes back with what was committed there', async () => {
