@@ -38,7 +38,13 @@ describe('what an endpoint says of its own retrieval', () => {
     for (const chunk of [piece(page, { url: 'https://c.example' }), piece(page, { title: 'No address' }), piece({ url: page.url }), piece()])
       extractor.processChunk(chunk)
     const metadata = extractor.buildMetadata()!
-    expect(toResponseSources({ providerMetadata: metadata }).map(({ url, title }) => [url, title])).toEqual([[page.url, 'B'], ['https://c.example', 'https://c.example']])
+    const pages = [[page.url, 'B'], ['https://c.example', 'https://c.example']]
+    for (const citations of [{}, { citations: [] }]) {
+      const sources = toResponseSources({ providerMetadata: { vorn: { ...metadata.vorn, ...citations } } })
+      expect(sources.map(({ url, title }) => [url, title])).toEqual(pages)
+      // The model may number the pages in another order: "[1]" means none of these.
+      expect(sources.filter(({ number = 1 }) => number > 0)).toEqual([])
+    }
     // Numbers in the text count the citations.
     expect(toResponseSources({ providerMetadata: { vorn: { ...metadata.vorn, citations: ['https://d.example'] } } })).toHaveLength(1)
   })

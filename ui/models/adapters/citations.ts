@@ -16,6 +16,9 @@ const toText = (value: unknown) => value === undefined || value === null ? '' : 
 const firstText = (...values: unknown[]) => values.map(toText).find(text => text.trim() !== '') ?? ''
 const toNumber = (value: unknown) => Number.isFinite(Number(value)) ? Number(value) : 0
 
+/** Of a source that no number in the text means: a model may number the pages in another order. */
+const UNNUMBERED = -1
+
 const isAddress = (value: unknown): value is string => typeof value === 'string' && value.startsWith('http')
 
 /** Keeps the titles of the cited pages by their addresses: a page is often cited more than once, and in several pieces of a stream. */
@@ -125,7 +128,7 @@ export function readRetrievalMetadata({ providerMetadata }: { providerMetadata?:
 /** Whether an endpoint names pages only beside the text, where no number means one of them. */
 export function citesWithoutNumbers(response: { providerMetadata?: Item }): boolean {
   const { pages, citations } = readRetrievalMetadata(response) ?? {}
-  return isRecord(pages) && !citations
+  return isRecord(pages) && !(Array.isArray(citations) && citations.length > 0)
 }
 
 /** What an endpoint cites, as sources of the message. Knowledge-stack answers show their chunks instead. */
@@ -133,8 +136,10 @@ export function toResponseSources(response: { providerMetadata?: Item }): Respon
   const metadata = readRetrievalMetadata(response)
   if (!metadata || isRecord(metadata.knowledgeStackChunks) || Array.isArray(metadata.chunks))
     return []
+  const { pages, citations } = metadata
   // Numbers in the text count the citations, so that pages must not come between them.
-  const { pages, citations = Object.entries(pages ?? {}).map(([url, sourceName]) => ({ id: url, url, sourceName })) } = metadata
+  if (citesWithoutNumbers(response))
+    return Object.entries(pages as JSONObject).map(([url, title]) => ({ sourceType: 'url', id: url, number: UNNUMBERED, url, title: toText(title) }))
   // Endpoints that search the web cite bare addresses.
   if (Array.isArray(citations) && isAddress(citations[0]))
     return citations.map(toText).map(url => ({ sourceType: 'url', id: url, url, title: url, siteName: domainFromURL(url) ?? url }))

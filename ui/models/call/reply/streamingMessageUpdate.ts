@@ -19,6 +19,8 @@ export const isFinalStreamStatus = (status: StreamStatus): boolean => ['finished
 export interface ResponseSource {
   sourceType: string
   id: string
+  /** Without it, the place in the list counts. */
+  number?: number
   url?: string
   title?: string
   siteName?: string
