@@ -4,6 +4,9 @@ import type { PromptVariable, PromptVariableValues } from './promptVariables.ts'
 import { reactive, ref } from 'vue'
 import { askedPromptVariables, isFieldOfNewsletter, substitutePromptVariables, toVariableName, validatePromptVariableValues } from './promptVariables.ts'
 
+/** Conditions of older turnstiles may name "Share in %" as forms showed it then: "Share_in__". */
+const olderName = (name: string): string => name.replace(/[\p{Sc}%]/gu, '_')
+
 /** What one run of a turnstile knows: values that the user typed, outputs of earlier steps, the last texts. */
 export function useTurnstileVariables() {
   const variables = reactive(new Map<string, string>())
@@ -23,7 +26,10 @@ export function useTurnstileVariables() {
     /** What was typed last; forms begin with it. */
     userInputVariables,
     setVariable,
-    getVariable: (name: string): string | undefined => variables.get(toVariableName(name)),
+    getVariable(name: string): string | undefined {
+      const wanted = toVariableName(name)
+      return variables.get(wanted) ?? variables.entries().find(([known]) => olderName(known) === wanted)?.[1]
+    },
     forgetVariable: (name = ''): void => void variables.delete(name),
     hasVariable: (name: string): boolean => variables.has(toVariableName(name)),
     getAllVariables,

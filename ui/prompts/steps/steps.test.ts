@@ -43,6 +43,12 @@ describe('the variables of a run', () => {
     expect(run.substituteVariables('Hallo {{ contact.FIRSTNAME }},{{tone}}{{client.name:Ann}}{{Max. words}}{{attach:a.pdf}}{{draft.1}}')).toBe('Hallo {{ contact.FIRSTNAME }},')
   })
 
+  it('finds an amount by the name that older versions gave it', () => {
+    const run = useTurnstileVariables()
+    run.setVariable('Share in %', '20')
+    expect(['Share in %', 'Share_in__', 'Share_in_€'].map(run.getVariable)).toEqual(['20', '20', undefined])
+  })
+
   it('keeps outputs under the name by which placeholders find them', async () => {
     const run = useTurnstileVariables()
     const { captureOutput } = useTurnstileOutputCapture(run.setVariable)
