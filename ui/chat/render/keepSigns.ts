@@ -22,8 +22,8 @@ export function keepSigns(text: string): string {
   return text.replace(TEXTS, (all, fence?: string, line?: string) => fence ? all : all.replace(/^/gm, line ? '\n' : JOINT))
 }
 
-/** What newsletter programs fill in: "*|FNAME|*", "*|IF:CITY|*". Addresses and emphasised words are found, too, so that nothing in "|*a*|TOTAL|*b*|" and "**|ABC|**" is taken for it. */
-const FIELD = /(?::\/\/|www\.)\S+|(?<!\*)(\*\*|\*(?!\|))[^\s*][^*\n]*(?<!\s)\1|(\*\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\*)/g
+/** What newsletter programs fill in: "*|FNAME|*", "*|IF:CITY|*". Addresses and emphasised words are found, too, so that nothing in "|*a*|TOTAL|*b*|" and "**|ABC|**" is taken for it. No emphasis ends behind the opening sign of "*„*|FNAME|*, hallo“*". */
+const FIELD = /(?::\/\/|www\.)\S+|(?<!\*)(\*\*|\*(?!\|))[^\s*][^*\n]*(?<![\s(„«])(?<![\s*]["“»‘])\1|(\*\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\*)/g
 
 /** Markdown takes the stars of such a field for emphasis, and its lines for the ends of cells. */
 export function keepFields(text: string): string {

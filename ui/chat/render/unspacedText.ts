@@ -50,10 +50,19 @@ function readSentence(text: string): (Text | Link)[] {
   return [...parts, { type: 'text', value: rest }]
 }
 
+/** What is left of a field such as "*|EMAIL|*" at the end of an address: the parser takes its last star for a sign of the sentence. */
+const CUT_FIELD = /\*\|[\w:]+\|$/
+
 /** Ends a bare address where the sentence goes on without a blank. */
 export function bareAddressesStep() {
   return (tree: Root, file: VFile): void => visit(tree, 'link', (link, index, parent) => {
     const [label] = link.children
+    const next = parent?.children[index! + 1]
+    if (label?.type === 'text' && CUT_FIELD.test(label.value) && next?.type === 'text' && next.value.startsWith('*')) {
+      label.value += '*'
+      link.url += '*'
+      next.value = next.value.slice(1)
+    }
     const end = label?.type === 'text' ? label.value.search(SENTENCE) : -1
     // The step that finds bare addresses gives most of them no position.
     const isBare = end > 0 && (!link.position || /^(?:https?:|www\.)/i.test(String(file.value).slice(link.position.start.offset)))
