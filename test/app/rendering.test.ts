@@ -149,6 +149,7 @@ it.each([
   ['readings in brackets', '1. <ruby>漢<rp>(</rp><rt>kan</rt><rp>)</rp></ruby>\n2. b', ['漢', 'b'], '1. 漢(kan)\n2. b', /漢<span data-reading="rp">\(<.*>kan</],
   ['the direction of Arabic and Hebrew', 'מחיר: 5 USD.\n\nPrice', ['מחיר', 'Price'], 'מחיר: 5 USD.\n\nPrice', /<p dir="rtl">מחיר.*<p dir="auto">Price/s],
   ['a displayed formula alone as one', 'So:\n\n$$a + b$$', ['a', 'b'], '$$a + b$$', /^<annotation>\$\$a \+ b\$\$</],
+  ['formulas with commands of their author', 'Let $\\norm{x}$ be:\n\n$$\n\\abs{y}\n$$\n\nEnd', ['Let', 'End'], 'Let $\\norm{x}$ be:\n\n$$\\abs{y}$$\n\nEnd', /<annotation>\$\\norm\{x\}\$</],
   ['only the words of a single item', '1. npm install\n2. npm start', ['npm', 'install'], 'npm install', /install/],
 ])('copies %s', async (_, markdown, [first, last], text, html) => {
   await show(markdown)

@@ -42,13 +42,14 @@ export function makeReadable(content: Element): void {
   // Browsers paste only the last line of code that stands in a block of its own.
   content.querySelectorAll('.code-piece, [data-code-content]').forEach(block => block.replaceWith(...block.childNodes))
   content.querySelectorAll('.vorn-crew-mention').forEach(chip => chip.replaceWith(chip.textContent))
-  content.querySelectorAll('.katex').forEach((formula) => {
-    const display = formula.closest('.katex-display')
+  // One that cannot be read, as with an author's own commands, is a formula for LaTeX, too.
+  content.querySelectorAll('.katex, .math-error').forEach((formula) => {
+    const display = formula.closest('.katex-display, p.math-error')
     const sign = display ? '$$' : '$'
     // The canvas knows a formula by this element, of which other programs show only the text.
     const source = document.createElement('annotation')
     source.textContent = `${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`
-    ;(display ?? formula).replaceWith(source)
+    display?.matches('p') ? display.replaceChildren(source) : (display ?? formula).replaceWith(source)
   })
   content.querySelectorAll<HTMLElement>('.file-link[data-file-name]').forEach((file) => {
     const { fileName = '', filePathRaw } = file.dataset
