@@ -47,6 +47,12 @@ it('hands the cited sources to other programs below the text', () => {
   expect(copiedHtml('<p>May [2].</p>', sources)).toBe('<p>May [2].</p><ul><li>[2] <a href="https://b.example/x">B &lt;draft&gt;</a></li></ul>')
 })
 
+it('keeps the fields of newsletters that are pasted, and marks other words', () => {
+  const editor = edit('')
+  editor.view.pasteText('Hallo *|FNAME|*, **|ABC|** and *so*')
+  expect(editor.getHTML()).toBe('<p>Hallo *|FNAME|*, <strong>|ABC|</strong> and <em>so</em></p>')
+})
+
 it('copies a formula between its signs, and reads it again', () => {
   const schema = getSchema(forgeExtensions(() => ''))
   const copy = (html: string) => getHTMLFromFragment(createDocument(html, schema).content, schema)

@@ -2,13 +2,17 @@ import type { InputRule, Mark, PasteRule } from '@tiptap/core'
 
 type Found = Pick<Parameters<PasteRule['handler']>[0], 'state' | 'range' | 'match'>
 
-/** Sums such as "2 * 3 * 4", names such as "_id and user_id", and code hold signs that mark nothing. */
+/** What newsletter programs fill in: "*|FNAME|*", "*|IF:CITY|*". */
+const FIELD = /^\s*\*\|[A-Z]{2}[A-Z\d_:][^|]*\|\*$/
+
+/** Sums such as "2 * 3 * 4", names such as "_id and user_id", fields of newsletters, and code hold signs that mark nothing. */
 function areSignsText({ state: { doc, schema }, range, match }: Found): boolean {
   const [whole] = match
   const text = match.at(-1)!
   // A phrase with code in it may be marked.
   const start = range.from + whole.search(/\S/)
   return text !== text.trim()
+    || FIELD.test(whole)
     || (whole.endsWith('_') && /^[\p{L}\p{N}]/u.test(match.input!.slice(match.index! + whole.length)))
     || doc.rangeHasMark(start, start + 1, schema.marks.code!)
 }
