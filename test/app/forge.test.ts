@@ -159,11 +159,19 @@ it('copies and sends a reply as it stands in its open document', async () => {
   await page.getByRole('toolbar', { name: 'Document controls' }).getByRole('button', { name: /^Copy/ }).click()
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(corrected)
 
+  const replySentWith = (text: string) =>
+    (provider.requests.findLast(({ body }) => JSON.stringify(body).includes(text))!.body as { messages: { content: string }[] }).messages[1]!.content
+  await rewriteWord(page, 'closed')
+  await document.getByText('You said: Simplify').waitFor()
+  expect(replySentWith('Simplify')).toBe(corrected)
+  await page.keyboard.press('Control+z')
+  await document.getByText('closed', { exact: true }).waitFor()
+
   const ask = async (text: string) => {
     await page.getByPlaceholder('Write a message').fill(text)
     await page.keyboard.press('Enter')
     await page.getByText(`You said: ${text}`).waitFor()
-    return (provider.requests.findLast(({ body }) => JSON.stringify(body).includes(text))!.body as { messages: { content: string }[] }).messages[1]!.content
+    return replySentWith(text)
   }
   expect(await ask('Shorter, please')).toBe(corrected)
   expect(stored()).toBe(corrected)

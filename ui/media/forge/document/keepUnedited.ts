@@ -1,5 +1,6 @@
 import type { Pair } from './paragraphs.ts'
 import { diffArrays } from 'diff'
+import { changeOutsideCode } from '#ui/chat/render/codeRanges.ts'
 import { withoutBlankEnd } from '#ui/chat/send/editedContent.ts'
 import { changeWritten, MOST_CHANGES } from './changeWritten.ts'
 import { pairUp, paragraphsOf, wouldJoin } from './paragraphs.ts'
@@ -25,8 +26,15 @@ const DEFINITION = /^ {0,3}\[(?!\^)[^\]\n]+\]:.*$/gm
 const nameOf = (definition: string): string => definition.slice(definition.indexOf('['), definition.indexOf(']') + 1)
 const isUsedIn = (text: string) => (definition: string): boolean => text.toLowerCase().includes(nameOf(definition).toLowerCase())
 
-/** A paragraph of the changed text. Where it cannot be read by itself, as a part of a web page, `text` is written anew, and `guess` keeps what was written. */
-interface Written { text: string, guess?: string }
+/** The editor writes a mark before each sign that could mean something: "4,90 €\*", and "3\\,\\%" for "3\,\%". Formulas have none, "\$" is always read as "$", and "\<" keeps other programs from taking "List<String>" for markup. */
+const MARKS = /(\$+)(?:\\[\s\S]|[^\\$])+\1|\\{3}\$|\\((?=\p{ASCII})[^a-z\d\s<])/giu
+
+function withoutMarks(text: string): string {
+  return text.includes('\\') ? changeOutsideCode(text, part => part.replace(MARKS, (all, _, sign?: string) => sign ?? all)) : text
+}
+
+/** A paragraph of the changed text. Where it cannot be read by itself, as a part of a web page, `text` is written anew, and `guess` keeps what was written. In `plain`, what was typed has no marks. */
+interface Written { text: string, guess?: string, plain?: string }
 
 /**
  * The changed text of a document, in which all that nobody has edited stands as it was written.
@@ -43,14 +51,21 @@ export async function keepUnedited(written: string, before: string, after: strin
   const origins = findOrigins(old, next)
   const definitions = written.match(DEFINITION)?.filter(line => !before.includes(`${nameOf(line)}:`)) ?? []
 
+  /** Whether a paragraph is read as the editor has it. */
+  async function isRead(text: string, after: string): Promise<boolean> {
+    const shown = text.replace(DEFINITION, line => definitions.includes(line) ? '' : line)
+    return await read([shown, ...definitions.filter(isUsedIn(shown))].join('\n\n')) === after
+  }
+
   async function write({ before, written }: Pair, after: string): Promise<Written> {
     const old = before.join('\n\n')
-    if (after === old || written === old)
-      return { text: after === old ? written : after }
-    const changed = changeWritten(written, old, after)
-    const shown = changed.replace(DEFINITION, line => definitions.includes(line) ? '' : line)
-    const isSame = await read([shown, ...definitions.filter(isUsedIn(shown))].join('\n\n')) === after
-    return isSame ? { text: changed } : { text: after, guess: changed }
+    if (after === old)
+      return { text: written }
+    const changed = written === old ? after : changeWritten(written, old, after)
+    const part = changed === after || await isRead(changed, after) ? { text: changed } : { text: after, guess: changed }
+    const unmarked = withoutMarks(after)
+    const plain = unmarked === after ? changed : changeWritten(written, withoutMarks(old), unmarked)
+    return plain === changed ? part : { ...part, plain }
   }
 
   const parts: (Written & { now: string, gap: string })[] = []
@@ -66,23 +81,35 @@ export async function keepUnedited(written: string, before: string, after: strin
     const own = withoutBlankEnd(pair?.written ?? '')
     const gap = pair?.written.slice(own.length) ?? ''
     // The last paragraph may end without a blank line.
-    const part = { now, ...own ? await write({ ...pair!, written: own }, now) : { text: now }, gap: /\n\s*\n/.test(gap) ? gap : '\n\n' }
+    const part = { now, ...await write(own ? { ...pair!, written: own } : { before: [], written: '' }, now), gap: /\n\s*\n/.test(gap) ? gap : '\n\n' }
     const above = parts.at(-1)
     // New neighbours that would join: the editor's own text keeps them apart.
     if (above && origin !== follower && wouldJoin(above.now, part.text)) {
       above.text = above.now
       part.text = now
+      above.plain = part.plain = undefined
     }
     parts.push(part)
     follower = origin + count
     at += count
   }
-  // Among the others, each guess may well be right.
-  if (parts.some(({ guess }) => guess !== undefined)) {
-    const guessed = withoutBlankEnd(parts.map(({ guess, text, gap }) => (guess ?? text) + gap).join(''))
-    if (await read(guessed) === after)
-      return guessed
+  /** Among the others, each guess may well be right, and a sign may need its mark. */
+  async function choose(kind: 'plain' | 'guess'): Promise<string | undefined> {
+    if (parts.every(part => part[kind] === undefined))
+      return undefined
+    const text = withoutBlankEnd(parts.map(part => (part[kind] ?? part.guess ?? part.text) + part.gap).join(''))
+    return await read(text) === after ? text : undefined
   }
+  let chosen = await choose('plain')
+  if (chosen === undefined) {
+    await Promise.all(parts.map(async (part) => {
+      if (part.plain !== undefined && !await isRead(part.plain, part.now))
+        part.plain = undefined
+    }))
+    chosen = await choose('plain') ?? await choose('guess')
+  }
+  if (chosen !== undefined)
+    return chosen
   const text = parts.map(({ text, gap }) => text + gap).join('')
   const changed = withoutBlankEnd(text + definitions.filter(line => !text.includes(line) && isUsedIn(text)(line)).join('\n'))
   // Markup and targets of links may stand apart from what they show. Rather is all written anew than something lost or doubled.

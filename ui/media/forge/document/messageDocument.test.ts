@@ -131,6 +131,15 @@ it.each([
   }
 })
 
+it.each(['assistant', 'user'])('writes LaTeX as it was typed, in a text and below it: %s', async (role) => {
+  const typed = String.raw`R\&D \cite{b} by 7\,\%, as ${'``'}one'' * 2 \\ says`
+  const message = messageOf(String.raw`Up 3\,\% \cite{a}, of $a\,b$ and \$5.`, role)
+  const editor = edit(await readDocument(message))
+  const text = { type: 'text', text: typed }
+  editor.chain().insertContentAt(editor.state.doc.content.size, { type: 'paragraph', content: [text] }).insertContentAt(4, text).run()
+  expect(await writeDocument(message, editor.getHTML())).toBe(`${String.raw`Up ${typed}3\,\% \cite{a}, of $a\,b$ and \$5.`}\n\n${typed}`)
+})
+
 it('keeps what stands between two changes of a list', async () => {
   const message = messageOf('* one\n* __two__ [`a`][b]\n* three\n\n[b]: #b')
   const editor = edit(await readDocument(message))
@@ -172,5 +181,16 @@ it.each([
   const message = messageOf('* a\n\nb_c_\nd\n\n\n***\ne\n')
   const editor = edit(await readDocument(message))
   change(editor)
+  expect(await writeDocument(message, editor.getHTML())).toBe(expected)
+})
+
+it.each([
+  ['<p>@_anna_: 4,90 €* ($$)</p><p>*so* it is</p>', '@_anna_: 4,90 €* ($$)\n\n\\*so\\* it is'],
+  // By itself, neither price would be read as the sign of a formula.
+  ['<p>a $$</p><p>x^2 = b_1</p><p>c $$</p>', 'a \\$\\$\n\nx^2 = b_1\n\nc \\$\\$'],
+])('marks only those signs of new text that need it: %s', async (html, expected) => {
+  const message = messageOf('Old.')
+  const editor = edit(await readDocument(message))
+  editor.commands.setContent(html)
   expect(await writeDocument(message, editor.getHTML())).toBe(expected)
 })
