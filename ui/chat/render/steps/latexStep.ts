@@ -3,7 +3,7 @@ import type { VFile } from 'vfile'
 import { visit } from 'unist-util-visit'
 
 /** What only LaTeX's texts have, as "\cite{" and the blank of "5\,km". Commands of formulas tell nothing: models also write them without signs around them. Without the limit, "\citecitecite…" of a model that repeats itself takes minutes. */
-export const LATEX = /\\(?:(?:[a-z]*cite[a-z]{0,12}|[a-z]*ref|label|footnote|caption|emph|text(?:bf|it|tt|sc)|(?:sub)*section|SI|qty)\*?[[{]|begin\{(?:table|tabular|figure|itemize|enumerate)\b)|\d\\,/
+const LATEX = /\\(?:(?:[a-z]*cite[a-z]{0,12}|[a-z]*ref|label|footnote|caption|emph|text(?:bf|it|tt|sc)|(?:sub)*section|SI|qty)\*?[[{]|begin\{(?:table|tabular|figure|itemize|enumerate)\b)|\d\\,/
 
 /** Forge writes "3\\,\\%", "\section\*{", "http\://" and "\`one'". LaTeX itself has hardly any of these: "\\[2pt]", "\\(a)", "\\}" and "\\\hline" end a row, "\`a" is "à". */
 const MARKED = /\\\\(?:[^\s\p{L}\d\\[(}]|\\(?![a-z]))|(?<!\\)\\(?:[*<[]|:\/\/|`(?![aeiou{]))/iu
