@@ -1,7 +1,7 @@
 import type { GitFolder } from './gitFolder.ts'
 import { existsSync } from 'node:fs'
 import { cp, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import pLimit from 'p-limit'
 import { renamePatiently } from '#main/shell/system/files.ts'
 import { ENDS_SILENCE } from './commits.ts'
@@ -58,6 +58,9 @@ export async function fetchSubmodules(tree: string, { commonGitFolder }: GitFold
 /** Names the folder that holds git's data as such. The submodule's own folder may be missing in the main working tree, where git would look for it. */
 const IN_DATA = ['--git-dir', '.', '--work-tree', '.']
 
+/** Locks, unfinished work and the choice of shown files stay with the worktree: with them, git could not use the copy elsewhere. */
+const COPIED = new Set(['', 'HEAD', 'config', 'hooks', 'lfs', 'logs', 'objects', 'packed-refs', 'refs', 'reftable', 'shallow'])
+
 /** Copies the data of a submodule that only a worktree has, if something was committed there that no server has. */
 async function copySubmodule(data: string, copy: string): Promise<void> {
   const isNeeded = existsSync(data) && await askGit(data, [...IN_DATA, 'rev-list', '--max-count=1', 'HEAD', '--branches', '--not', '--remotes', '--'])
@@ -65,7 +68,7 @@ async function copySubmodule(data: string, copy: string): Promise<void> {
     return
   const unfinished = `${copy}.unfinished`
   try {
-    await cp(data, unfinished, { recursive: true, verbatimSymlinks: true })
+    await cp(data, unfinished, { recursive: true, verbatimSymlinks: true, filter: file => COPIED.has(relative(data, file).split(sep)[0]!) })
     await runGit(unfinished, [...IN_DATA, 'config', '--unset', 'core.worktree'], { accepts: 'any' })
     await renamePatiently(unfinished, copy)
   }
