@@ -46,6 +46,15 @@ it('adds to the sources of a reply that goes on', async () => {
   expect(node.extras?.sources).toEqual([first, page, second])
 })
 
+it('keeps the number of a source when a reply goes on and its server names the same page beside the text', async () => {
+  const url = 'https://a.example'
+  const { node, writer } = await openReply({ sources: [{ id: 'ours', number: 1, url }] })
+  const sources = [url, 'https://b.example'].map(url => ({ sourceType: 'url', id: url, number: -1, url }))
+  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes [1]' }], sources, providerMetadata: { vorn: { pages: {} } } } as unknown as ReplyUpdate)
+  await writer.settled()
+  expect(node.extras?.sources).toMatchObject([{ id: 'ours', number: 1 }, { url: 'https://b.example' }])
+})
+
 it.each<[vendor: string, id: string, vorn?: object]>([
   ['anthropic', 'ours'],
   ['openRouter', 'theirs'],

@@ -203,7 +203,9 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     }
     const newCalls = toolCallRecords(content.filter(part => part.type === 'tool-call' && !knownToolCalls.has(part.toolCallId)), found.tools?.featuresUsed)
     // Where the program has searched, too, "[1]" is a source of the program.
-    const named = found.sources && citesWithoutNumbers({ providerMetadata }) ? [] : sources
+    const named = citesWithoutNumbers({ providerMetadata })
+      ? sources?.filter(({ url }) => !found.sources && !earlierSources.some(earlier => earlier.url === url))
+      : sources
     await end({
       content,
       completionTokensUsage: usage ?? null,
