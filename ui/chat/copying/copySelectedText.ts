@@ -19,8 +19,11 @@ function endsAtBeginning({ endContainer, endOffset }: Range): boolean {
 
 /** Takes whole formulas, and no paragraph or item of which nothing is selected: three clicks end at its beginning. */
 function fitRange(range: Range): void {
-  const formulaAt = (node: Node) => elementOf(node)?.closest('.katex-display, .katex:not(.katex-display *)')
+  const formulaAt = (node: Node) => elementOf(node)?.closest('.katex-display, .math-error, .katex:not(.katex-display *)')
   const [first, last] = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
+  // The source of a formula that cannot be read is text, of which the user may take a part.
+  if (first === last && first?.matches('.math-error'))
+    return
   if (first)
     range.setStartBefore(first)
   if (last)
