@@ -23,7 +23,7 @@ export function keepSigns(text: string): string {
 }
 
 /** What newsletter programs fill in: "*|FNAME|*", "*|IF:CITY|*". Addresses and emphasised words are found, too, so that nothing in "|*a*|TOTAL|*b*|" and "**|ABC|**" is taken for it. No emphasis ends behind the opening sign of "*„*|FNAME|*, hallo“*". */
-const FIELD = /(?::\/\/|www\.)\S+|(?<!\*)(\*\*|\*(?!\|))[^\s*][^*\n]*(?<![\s(„«])(?<![\s*]["“»‘])\1|(\*\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\*)/g
+const FIELD = /(?::\/\/|www\.)\S+|(?<!\*)(\*\*|\*(?!\|))[^\s*][^*\n]*(?<![\s(„])(?<![\s*]["“»«‘])\1|(\*\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\*)/g
 
 /** Markdown takes the stars of such a field for emphasis, and its lines for the ends of cells. */
 export function keepFields(text: string): string {

@@ -62,6 +62,8 @@ export function bareAddressesStep() {
       label.value += '*'
       link.url += '*'
       next.value = next.value.slice(1)
+      if (next.position)
+        next.position.start.offset!++
     }
     const end = label?.type === 'text' ? label.value.search(SENTENCE) : -1
     // The step that finds bare addresses gives most of them no position.
