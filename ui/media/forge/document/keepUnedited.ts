@@ -51,6 +51,9 @@ export async function keepUnedited(written: string, before: string, after: strin
   const origins = findOrigins(old, next)
   const definitions = written.match(DEFINITION)?.filter(line => !before.includes(`${nameOf(line)}:`)) ?? []
 
+  /** Reading such a text once more would take seconds, in which the program may be quit. */
+  const isLong = after.length > 200_000
+
   /** Whether a paragraph is read as the editor has it. */
   async function isRead(text: string, after: string): Promise<boolean> {
     const shown = text.replace(DEFINITION, line => definitions.includes(line) ? '' : line)
@@ -63,7 +66,7 @@ export async function keepUnedited(written: string, before: string, after: strin
       return { text: written }
     const changed = written === old ? after : changeWritten(written, old, after)
     const part = changed === after || await isRead(changed, after) ? { text: changed } : { text: after, guess: changed }
-    const unmarked = withoutMarks(after)
+    const unmarked = isLong ? after : withoutMarks(after)
     const plain = unmarked === after ? changed : changeWritten(written, withoutMarks(old), unmarked)
     return plain === changed ? part : { ...part, plain }
   }
