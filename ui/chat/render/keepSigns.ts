@@ -1,5 +1,5 @@
 import { changeOutsideCode, FENCED } from './codeRanges.ts'
-import { JOINT, standInForField } from './standIns.ts'
+import { FIELD_NAME, JOINT, standInForField } from './standIns.ts'
 
 /** What people read as text, and markdown as signs of its own. Fenced code is found, too, so that nothing in it is taken for such text. */
 const TEXTS = new RegExp([
@@ -22,8 +22,14 @@ export function keepSigns(text: string): string {
   return text.replace(TEXTS, (all, fence?: string, line?: string) => fence ? all : all.replace(/^/gm, line ? '\n' : JOINT))
 }
 
-/** What newsletter programs fill in: "*|FNAME|*", "*|IF:CITY|*". Addresses and emphasised words are found, too, so that nothing in "|*a*|TOTAL|*b*|" and "**|ABC|**" is taken for it. No emphasis ends behind the opening sign of "*„*|FNAME|*, hallo“*". */
-const FIELD = /(?::\/\/|www\.)\S+|(?<!\*)(\*\*|\*(?!\|))[^\s*][^*\n]*(?<![\s(„])(?<![\s*]["“»«‘])\1|(\*\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\*)/g
+/** Fields of newsletters, and what is none. */
+const FIELD = new RegExp([
+  // Addresses.
+  String.raw`(?::\/\/|www\.)\S+`,
+  // Emphasised words, as in "|*a*|TOTAL|*b*|" and "**|ABC|**". None ends behind the opening sign of "*„*|FNAME|*, hallo“*".
+  String.raw`(?<!\*)(\*\*|\*(?!\|))[^\s*][^*\n]*(?<![\s(„])(?<![\s*]["“»«‘])\1`,
+  String.raw`(\*\|${FIELD_NAME}\|\*)`,
+].join('|'), 'g')
 
 /** Markdown takes the stars of such a field for emphasis, and its lines for the ends of cells. */
 export function keepFields(text: string): string {

@@ -1,3 +1,5 @@
+import { FIELD_NAME } from './standIns.ts'
+
 /** Stands for each backslash that marks nothing, until the text is written. */
 export const BACKSLASH = '\uFDD6'
 
@@ -22,7 +24,7 @@ const NEEDLESS_MARKS = [
 ]
 
 /** A field such as "*|FNAME|*", which `keepFields` shows. In a table, the writer also marks its lines. */
-const FIELD = /(?<!(?<![*\\])\*)\\\*\\?\|[A-Z]{2}[A-Z\d_:][^|*\n]*\|\\\*/g
+const FIELD = new RegExp(String.raw`(?<!(?<![*\\])\*)\\\*\\?\|${FIELD_NAME}\|\\\*`, 'g')
 
 export function withoutNeedlessMarks(markdown: string): string {
   const text = markdown.replaceAll('\\\\', BACKSLASH.repeat(2)).replace(FIELD, field => field.replaceAll('\\', ''))

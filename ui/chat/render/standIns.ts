@@ -9,6 +9,9 @@ const EDGE = '\uFEFF'
 /** Keeps blanks at the end of a line as they are. */
 export const standInForBlanks = (blanks: string): string => EDGE + blanks.replaceAll(' ', '\uFDD1').replaceAll('\t', '\uFDD2') + EDGE
 
+/** What newsletter programs fill in, without its stars: "FNAME" of "*|FNAME|*", "IF:CITY". */
+export const FIELD_NAME = String.raw`[A-Z]{2}[A-Z\d_:][^|*\n]*`
+
 /** Keeps "*|FNAME|*" as it is, also in a formula or cell. */
 export const standInForField = (field: string): string => field.replaceAll('*', '\uFDD4').replaceAll('|', '\uFDD5')
 

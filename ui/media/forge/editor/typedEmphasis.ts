@@ -1,9 +1,10 @@
 import type { InputRule, Mark, PasteRule } from '@tiptap/core'
+import { FIELD_NAME } from '#ui/chat/render/standIns.ts'
 
 type Found = Pick<Parameters<PasteRule['handler']>[0], 'state' | 'range' | 'match'>
 
-/** What newsletter programs fill in: "*|FNAME|*", "*|IF:CITY|*". */
-const FIELD = /^\s*\*\|[A-Z]{2}[A-Z\d_:][^|]*\|\*$/
+/** A field of a newsletter, with the blank before it that the rules also find. */
+const FIELD = new RegExp(String.raw`^\s*\*\|${FIELD_NAME}\|\*$`)
 
 /** Sums such as "2 * 3 * 4", names such as "_id and user_id", fields of newsletters, and code hold signs that mark nothing. */
 function areSignsText({ state: { doc, schema }, range, match }: Found): boolean {
