@@ -8,6 +8,7 @@ import type { StudioNode } from '#ui/kit/studio/StudioTree.vue'
 import { computed } from 'vue'
 import { holdsWords } from '#shared/searchWords.ts'
 import { folderName } from '#ui/core/texts/folderName.ts'
+import { filterTree } from '#ui/core/treeNodes.ts'
 import { selectedNodes } from '#ui/kit/studio/useTreeSelection.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 
@@ -49,15 +50,10 @@ export const ROOT: SidebarNode = { key: 'studio-root', type: 'root' }
 
 const toItem = ({ id, name, icon, color }: SidebarItem): SidebarNode => ({ key: id, type: 'item', label: name, data: { icon, color } })
 
-/** Folders with such a name, with all that they hold, and the items that fit elsewhere. */
+/** The items that fit, in their folders, and folders with such a name with all that they hold. */
 export function findItems(folders: readonly SidebarFolder[], items: readonly SidebarItem[], query: string): SidebarNode[] {
-  const isFound = ({ name, folderParentId }: SidebarFolder): boolean =>
-    holdsWords(name, query) || folders.some(folder => folder.id === folderParentId && isFound(folder))
-  const found = folders.filter(isFound)
-  const others = items.filter(({ folderId, name, description }) =>
-    !found.some(({ id }) => id === folderId) && holdsWords(`${name} ${description ?? ''}`, query),
-  )
-  return [...toFolderTree(found, items), ...others.map(toItem)]
+  const descriptions = new Map(items.map(({ id, description }) => [id, description]))
+  return filterTree(toFolderTree(folders, items), ({ key, label }) => holdsWords(`${label} ${descriptions.get(key) ?? ''}`, query))
 }
 
 export function toFolderTree(folders: readonly SidebarFolder[], items: readonly SidebarItem[]): SidebarNode[] {
