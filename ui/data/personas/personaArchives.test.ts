@@ -61,7 +61,9 @@ it('asks before one from elsewhere gets the user\'s variables in any version, an
 it('reads archives that hold the personas alone, and refuses what is none', async () => {
   expect((await importPersonas(archiveOf([{ name: 'Old', systemPrompt: { text: 'x' }, id: 'theirs', partialToolsetsInfo: { toolsetIds: 'odd' }, partialSelectableAttachments: [{ id: 'left behind' }], extras: { avatarImageDataUrl: 'https://elsewhere.example/me.png', mood: 'calm' } }]), workspace, refuse, providers)).unwrap()[0])
     .toMatchObject({ name: 'Old', activeVersionId: expect.any(String), partialToolsetsInfo: null, partialSelectableAttachments: [], extras: { avatarImageDataUrl: null, mood: 'calm' } })
+  const withoutPrompt = archiveOf([{ name: 'Silent', systemPrompt: null }, { name: 'Empty', systemPrompt: { mode: 'append' } }])
+  expect((await importPersonas(withoutPrompt, workspace, refuse, providers)).unwrap().map(({ systemPrompt }) => systemPrompt.text)).toEqual(['', ''])
   expect((await importPersonas(archiveOf([{ name: 'Bad', systemPrompt: 'x' }]), workspace, refuse, providers)).isErr).toBe(true)
   expect((await listPersonas()).unwrap().map(({ id }) => id)).not.toContain('theirs')
-  expect((await listPersonas()).unwrap()).toHaveLength(1)
+  expect((await listPersonas()).unwrap()).toHaveLength(3)
 })

@@ -31,7 +31,7 @@ const choice = (field: string) => z.looseObject({ [field]: z.string().array() })
 const content = z.looseObject({
   name: z.string().trim().min(1),
   description: z.string().nullish(),
-  systemPrompt: z.looseObject({ text: z.string() }),
+  systemPrompt: z.looseObject({ text: z.string().nullish() }).nullish().transform(prompt => ({ ...prompt, text: prompt?.text ?? '' })),
   colorIcon: z.looseObject({ name: z.string().optional(), color: z.string().nullish() }).nullish().catch(null),
   extras: record,
   contextShieldInfo: record,
