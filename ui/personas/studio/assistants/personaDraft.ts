@@ -1,5 +1,6 @@
 import type { PersonaContent } from '#ui/data/personas/personaVersions.ts'
 import type { FewShotPrompt } from '#ui/data/schema/personaRecords.ts'
+import { firstChosen } from '#ui/chat/split/findChosenModel.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { contentOf } from '#ui/data/personas/personaVersions.ts'
 
@@ -34,6 +35,7 @@ export function toDraft(source: PersonaContent, tags: readonly string[]): Person
   return {
     ...content,
     systemPrompt: { text: content.systemPrompt.text ?? '', mode: content.systemPrompt.mode ?? 'append' },
+    partialModelInfo: firstChosen(content.partialModelInfo) ?? null,
     fewShotPrompts: pairShots(content.fewShotPrompts),
     tags: [...tags],
   }
