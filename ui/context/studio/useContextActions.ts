@@ -49,6 +49,7 @@ export function useContextActions({ itemsByFolder, folders, keepFolder }: Pick<C
         message: text('dialogs.reduceImagesMessage', { quality }, count),
         acceptLabel: text('dialogs.reduceImagesAction'),
         rejectLabel: text('dialogs.keepOriginals'),
+        isRejectDefault: true,
         isAlwaysAsked: true,
         onConfirm: () => (isAgreed = true),
       })

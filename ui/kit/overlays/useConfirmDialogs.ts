@@ -22,6 +22,8 @@ interface ActionRequest extends ConfirmRequest {
   acceptLabel: string
   rejectLabel?: string
   acceptSeverity?: ButtonSeverity
+  /** Enter says no. */
+  isRejectDefault?: boolean
   /** The label of a third answer. Such a question is always asked: Shift can only say yes. */
   otherLabel?: string
   onOther?: () => unknown
