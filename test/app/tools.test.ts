@@ -1,5 +1,6 @@
 import { createServer } from 'node:http'
 import { createRequire } from 'node:module'
+import parser from 'linkedom/worker?raw'
 import { expect, it, onTestFinished } from 'vitest'
 import { makeHome, startProgram } from './startProgram.ts'
 import { openWorkspace } from './storedWorkspace.ts'
@@ -67,7 +68,7 @@ it('runs the function of a live context where it can neither reach nor freeze th
   await page.waitForSelector('aside')
 
   /** Runs a function in the sandbox as the program does, but with a time limit of its own. */
-  const run = (body: string, limit = 30_000) => page.evaluate(({ body, limit }) => new Promise<unknown>((resolve) => {
+  const run = (body: string, limit = 30_000) => page.evaluate(({ body, parser, limit }) => new Promise<unknown>((resolve) => {
     const frame = document.createElement('iframe')
     frame.sandbox.add('allow-scripts')
     frame.src = '/sandbox.html'
@@ -77,13 +78,14 @@ it('runs the function of a live context where it can neither reach nor freeze th
     }
     addEventListener('message', ({ source, data }) => {
       if (source === frame.contentWindow)
-        data.isReady ? frame.contentWindow!.postMessage({ body, given: { data: '</script>', placeholders: {} } }, '*') : end(data.result ?? data.error)
+        data.isReady ? frame.contentWindow!.postMessage({ body, parser, given: { data: '</script>', placeholders: {} } }, '*') : end(data.result ?? data.error)
     })
     setTimeout(end, limit, 'removed')
     document.body.append(frame)
-  }), { body, limit })
+  }), { body, parser, limit })
 
   expect(await run('return data + typeof document')).toBe('</script>undefined')
+  expect(await run(`return new DOMParser().parseFromString('<feed><title>A &amp; B</title></feed>', 'text/xml').querySelector('title').textContent`)).toBe('A & B')
   const { port } = outside.address() as { port: number }
   expect(await run(`return fetch('http://127.0.0.1:${port}/').then(() => 'sent')`)).toContain('Failed to fetch')
   expect(calls).toBe(0)

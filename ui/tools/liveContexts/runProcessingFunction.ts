@@ -10,7 +10,9 @@ interface Given { data: unknown, placeholders: Record<string, unknown> }
  * Runs the body of a function that a user or a registry wrote. It can reach nothing of the program, and the
  * removal of its frame ends it, endless loops included.
  */
-export function runProcessingFunction(body: string, given: Given, signal?: AbortSignal): Promise<unknown> {
+export async function runProcessingFunction(body: string, given: Given, signal?: AbortSignal): Promise<unknown> {
+  // Workers have no parser of their own for HTML and XML.
+  const parser = body.includes('DOMParser') ? (await import('linkedom/worker?raw')).default : undefined
   signal?.throwIfAborted()
   const argument = copyRecord(given)
   const id = generateId()
@@ -23,7 +25,7 @@ export function runProcessingFunction(body: string, given: Given, signal?: Abort
     if (source !== frame.contentWindow || !data)
       return
     if (data.isReady)
-      frame.contentWindow!.postMessage({ id, body, given: argument }, '*')
+      frame.contentWindow!.postMessage({ id, body, given: argument, parser }, '*')
     else if (data.id === id)
       data.error === undefined ? resolve(data.result) : reject(new Error(data.error))
   }
