@@ -7,15 +7,13 @@ import { CallToolResultSchema, ErrorCode, ListPromptsResultSchema, ListResources
 import { contentOf } from '#shared/tools/contentOf.ts'
 import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
+import { readPages } from '#shared/tools/readPages.ts'
 import { untilAborted } from '#shared/untilAborted.ts'
 
 /** A longer answer fits into no model and would hold up the page. */
 const ANSWER_LIMIT = 32 * 1024 * 1024
 
 const LONGEST_TIMER_MS = 2 ** 31 - 1
-
-/** Against servers whose lists never end. */
-const PAGE_LIMIT = 100
 
 interface OpenServerOptions {
   config: SessionServerConfig
@@ -163,25 +161,6 @@ export function createOpenServer({ config, connection: { client, isGone, explain
   }
 
   return { isGone, explain, isUsable, readCatalog, refreshCatalog, call, retire, close }
-}
-
-async function readPages<Page extends { nextCursor?: string }, Item>(
-  readPage: (params?: { cursor: string }) => Promise<Page>,
-  itemsOf: (page: Page) => Item[],
-): Promise<Item[]> {
-  const items: Item[] = []
-  let cursor: string | undefined
-  for (let count = 0; count < PAGE_LIMIT; count++) {
-    const page = await readPage(cursor ? { cursor } : undefined)
-    // Servers that take no notice of the cursor send their first page again.
-    if (cursor && page.nextCursor === cursor)
-      break
-    items.push(...itemsOf(page))
-    cursor = page.nextCursor
-    if (!cursor)
-      break
-  }
-  return items
 }
 
 /** Some systems' timers go on while the computer sleeps. That uses up only one of the steps, and an answer that has come is read before the next. */

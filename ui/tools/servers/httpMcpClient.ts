@@ -7,6 +7,7 @@ import { promiseTimeout } from '@vueuse/core'
 import { contentOf } from '#shared/tools/contentOf.ts'
 import { describeError, isTimeout } from '#shared/tools/describeError.ts'
 import { hasForgottenUs } from '#shared/tools/hasForgottenUs.ts'
+import { readPages } from '#shared/tools/readPages.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { DEFAULT_TIMEOUT_MS } from '#ui/core/network/timeouts.ts'
 
@@ -62,10 +63,10 @@ async function readCatalog(toolId: string, connection: Connection, signal?: Abor
   const offers = client.getServerCapabilities() ?? {}
   const [tools, prompts, resources] = await Promise.all([
     // `listTools` would compile checks for the tools' answers, which the page's policy forbids.
-    offers.tools ? client.request({ method: 'tools/list' }, ListToolsResultSchema, { signal }).then(list => list.tools) : [],
+    offers.tools ? readPages(params => client.request({ method: 'tools/list', params }, ListToolsResultSchema, { signal }), page => page.tools) : [],
     // If these fail, the tools are still of use.
-    offers.prompts ? client.listPrompts(undefined, { signal }).then(list => list.prompts, () => []) : [],
-    offers.resources ? client.listResources(undefined, { signal }).then(list => list.resources, () => []) : [],
+    offers.prompts ? readPages(params => client.listPrompts(params, { signal }), page => page.prompts).catch(() => []) : [],
+    offers.resources ? readPages(params => client.listResources(params, { signal }), page => page.resources).catch(() => []) : [],
   ])
   return connection.catalog = { toolId, tools, prompts, resources }
 }
