@@ -62,12 +62,13 @@ export function useToolboxShell() {
       if (!folderForm.value)
         return false
       const { section, folder } = folderForm.value
+      const failSaving = (error: Error) => fail(text('folderNotSaved'), error)
       if (folder)
-        return (await sections[section].updateFolder(folder.id, values)).unwrap(() => true, error => fail(text('folderNotSaved'), error))
+        return (await sections[section].updateFolder(folder.id, values)).unwrap(() => succeed(text('folderUpdated')), failSaving)
       return (await sections[section].saveFolder({ ...values, isExpanded: true })).unwrap((saved) => {
         selectFolder(section, saved.id)
-        return true
-      }, error => fail(text('folderNotSaved'), error))
+        return succeed(text('folderCreated'))
+      }, failSaving)
     },
     deleteFolder: async (section: ToolboxSection, { id }: ToolboxFolderRow) =>
       (await sections[section].deleteFolder(id)).unwrap(() => succeed(text('folderDeleted')), error => fail(text('folderNotDeleted'), error)),
