@@ -7,7 +7,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { closeBrowser, forgottenPath, startBrowser } from './browserProcess.ts'
 import { logInToProxy } from './browserProxy.ts'
-import { findDesktopWindow } from './desktopWindows.ts'
+import { findDesktopWindow, setAboveOnWindows } from './desktopWindows.ts'
 import { refuseNewWindows } from './newWindows.ts'
 import { openMacBrowser } from './openOutside.ts'
 import { stayOnOwnAddress } from './ownAddress.ts'
@@ -35,6 +35,7 @@ export async function openBrowserWindow(
 ): Promise<BrowserWindow> {
   const browser = await startBrowser({ ...surroundings, window: options })
   const program = browser.process()?.spawnfile ?? ''
+  const processId = browser.process()?.pid ?? 0
   if (process.env.WAYLAND_DISPLAY && options.icon) {
     void writeWindowEntry({ name: surroundings.name, icon: options.icon, browser: program })
       .catch(error => surroundings.log.warn('The desktop will not know the icon:', error))
@@ -67,7 +68,7 @@ export async function openBrowserWindow(
   browser.once('disconnected', onGone)
 
   async function findWindow() {
-    const found = await (desktopWindow ??= findDesktopWindow(browser.process()?.pid ?? 0))
+    const found = await (desktopWindow ??= findDesktopWindow(processId))
     // The window manager may not know the window yet: the next call looks again.
     if (!found)
       desktopWindow = undefined
@@ -75,7 +76,7 @@ export async function openBrowserWindow(
   }
 
   async function setAlwaysOnTop(enabled: boolean) {
-    const done = isOpen && await (await findWindow())?.setAbove(enabled)
+    const done = isOpen && await (process.platform === 'win32' ? setAboveOnWindows(processId, enabled) : (await findWindow())?.setAbove(enabled))
     if (done)
       isAlwaysOnTop = enabled
     return done ?? false

@@ -1,4 +1,6 @@
 import type { XServer } from './xServer.ts'
+import { join } from 'node:path'
+import { runCommand } from './runCommand.ts'
 import { answer, connectToXServer } from './xServer.ts'
 
 const ADD = 1
@@ -47,6 +49,13 @@ export async function findDesktopWindow(processId: number) {
 }
 
 export type DesktopWindow = NonNullable<Awaited<ReturnType<typeof findDesktopWindow>>>
+
+/** False when that process has no window. */
+export async function setAboveOnWindows(processId: number, enabled: boolean): Promise<boolean> {
+  const script = join(import.meta.dirname, 'windowsOnTop.ts')
+  const { code } = await runCommand(process.execPath, ['--experimental-ffi', script, String(processId), String(enabled)])
+  return code === 0
+}
 
 async function findWindowOf(server: XServer, processId: number): Promise<number | undefined> {
   for (const window of await server.numbers(server.root, '_NET_CLIENT_LIST')) {
