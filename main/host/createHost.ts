@@ -11,6 +11,7 @@ import { pageTexts } from './pageTexts.ts'
 import { commandIn, relaunchAfterExit } from './relaunch.ts'
 import { createRunningNote } from './runningNote.ts'
 import { createStringEncryption } from './stringEncryption.ts'
+import { createWindowsShortcuts } from './windowsShortcuts.ts'
 
 /** Longer than a browser gets to close. Then the lock is released, even if something does not answer: the next start needs it. */
 const STOP_LIMIT_MS = 8000
@@ -34,7 +35,7 @@ export async function createHost(surroundings: HostOptions): Promise<Host> {
   const deepLinkListeners = new Set<(address: string) => void>()
   const lock = createInstanceLock({ userDataPath, onSecondLaunch: args => void receiveLaunch(args) })
   const note = createRunningNote()
-  const shortcuts = createGlobalShortcuts()
+  const shortcuts = process.platform === 'win32' ? createWindowsShortcuts() : createGlobalShortcuts()
   let window: BrowserWindow | undefined
   let invisibleBrowser: Promise<Browser> | undefined
   let invisiblePages = 0

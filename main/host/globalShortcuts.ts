@@ -27,7 +27,7 @@ const KEY_NAMES: Record<string, string> = {
 
 interface Grab { key: number, modifiers: number, action: () => void }
 
-/** Keys that work while another program has the focus. Only an X server can give them; elsewhere every one is refused. */
+/** Keys that work while another program has the focus. Only an X server can give them here; elsewhere every one is refused. Windows has `createWindowsShortcuts`. */
 export function createGlobalShortcuts(): GlobalShortcuts & { stop: () => void } {
   let connecting: Promise<XServer | undefined> | undefined
   const grabs = new Map<string, Grab>()
