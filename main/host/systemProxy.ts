@@ -1,3 +1,7 @@
+import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { runCommand } from './runCommand.ts'
 
 /** Proxies by the scheme of the address; `all` holds where no other does. */
@@ -39,8 +43,11 @@ async function readSystemSettings(): Promise<ProxySettings | undefined> {
     return parseMacSettings(await ask('scutil', '--proxy'))
   if (process.platform === 'win32')
     return parseWindowsSettings(await ask('reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'))
-  return parseGnomeSettings(await ask('gsettings', 'list-recursively', 'org.gnome.system.proxy'))
+  const ofKde = process.env.XDG_CURRENT_DESKTOP?.split(':').includes('KDE') ? parseKdeSettings(await readKdeFile()) : undefined
+  return ofKde ?? parseGnomeSettings(await ask('gsettings', 'list-recursively', 'org.gnome.system.proxy'))
 }
+
+const readKdeFile = () => readFile(join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'kioslaverc'), 'utf8').catch(() => '')
 
 export function chooseProxy(address: string, settings: ProxySettings): string {
   const { hostname, protocol } = new URL(address)
@@ -83,6 +90,24 @@ export function parseGnomeSettings(output: string): ProxySettings | undefined {
   }
   const bypass = Array.from((values.get('.ignore-hosts') ?? '').matchAll(/'([^']+)'/g), ([, rule]) => rule!)
   return { http: read('http'), https: read('https'), socks: read('socks'), bypass }
+}
+
+/** Nothing unless the user set proxies or a script. */
+export function parseKdeSettings(text: string): ProxySettings | undefined {
+  const group = text.split(/^(?=\[)/m).find(part => part.startsWith('[Proxy Settings]')) ?? ''
+  // Behind a key may stand how its value is to be read, such as "[$e]".
+  const values = new Map(Array.from(group.matchAll(/^([^=[\n]+)(?:\[\$\w+\])?=(.*)$/gm), ([, key, value]) => [key!, value!.trim()] as const))
+  const script = values.get('Proxy Config Script')
+  if (values.get('ProxyType') === '2')
+    return { script: script?.startsWith('/') ? pathToFileURL(script).href : script, bypass: [] }
+  // The exceptions may be turned round: then the proxy is for them alone.
+  if (values.get('ProxyType') !== '1' || values.get('ReversedException') === 'true')
+    return undefined
+  const read = (name: string) => {
+    const server = values.get(name)
+    return server ? withPort(server.replace(/\/? +/, ':')) : undefined
+  }
+  return { http: read('httpProxy'), https: read('httpsProxy'), socks: read('socksProxy'), bypass: splitList(values.get('NoProxyFor')) }
 }
 
 export function parseMacSettings(text: string): ProxySettings {
