@@ -110,6 +110,8 @@ export interface OpenDialogOptions {
   title?: string
   properties?: ('openFile' | 'openDirectory' | 'multiSelections')[]
   filters?: { name: string, extensions: string[] }[]
+  /** Where the choice of a folder begins; it must be there. */
+  folder?: string
   /** Asks where a new file shall lie, and proposes this name for it. */
   saveAs?: string
 }

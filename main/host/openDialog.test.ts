@@ -40,6 +40,12 @@ describe('the system\'s open dialog', () => {
     expect(await readFile(join(folder, 'arguments'), 'utf8')).toContain('--save\n--confirm-overwrite\n--filename=stack.vornks\n')
   })
 
+  it.each([['zenity', '--filename=/srv/our work/'], ['kdialog', '/srv/our work']])('lets %s begin in the folder that the caller names', async (tool, argument) => {
+    await putDialog(tool, 'exit 1')
+    await showSystemOpenDialog({ properties: ['openDirectory'], folder: '/srv/our work' })
+    expect((await readFile(join(folder, 'arguments'), 'utf8')).split('\n')).toContain(argument)
+  })
+
   it.each(['darwin', 'win32'])('never puts the caller\'s texts into a script on %s', (platform) => {
     const [dialog] = systemDialogs(platform, options)
     expect(dialog!.args.filter(arg => arg.length > 100).join()).not.toContain('Pick')

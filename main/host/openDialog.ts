@@ -40,6 +40,8 @@ function zenityDialog(options: OpenDialogOptions): SystemDialog {
     args.push(`--title=${options.title}`)
   if (picksFolders(options))
     args.push('--directory')
+  if (options.folder)
+    args.push(`--filename=${options.folder}/`)
   if (picksSeveral(options))
     args.push('--multiple')
   if (options.saveAs)
@@ -55,7 +57,7 @@ function kdeDialog(options: OpenDialogOptions): SystemDialog {
     ...options.title ? ['--title', options.title] : [],
     ...picksSeveral(options) && !picksFolders(options) ? ['--multiple', '--separate-output'] : [],
     ...picksFolders(options)
-      ? ['--getexistingdirectory', '.']
+      ? ['--getexistingdirectory', options.folder ?? '.']
       : [options.saveAs ? '--getsavefilename' : '--getopenfilename', options.saveAs ?? '.', filters.join('|')],
   ]
   return { command: 'kdialog', args, separator: '\n' }
@@ -63,19 +65,23 @@ function kdeDialog(options: OpenDialogOptions): SystemDialog {
 
 /** The options travel as arguments, never as script text. No filters: the dialog knows types and not endings, and would refuse "a.gguf" and "a.tar.gz". */
 function macDialog(options: OpenDialogOptions): SystemDialog {
-  const script = `function run([title, folders, several, saveAs]) {
+  const script = `function run([title, folders, several, saveAs, folder]) {
     const app = Application.currentApplication()
     app.includeStandardAdditions = true
     app.activate()
     if (saveAs) return String(app.chooseFileName({ defaultName: saveAs }))
     const options = { multipleSelectionsAllowed: several === 'true' }
     if (title) options.withPrompt = title
+    if (folder) options.defaultLocation = Path(folder)
     const chosen = folders === 'true' ? app.chooseFolder(options) : app.chooseFile(options)
     return [].concat(chosen).map(String).join('\\n')
   }`
   return {
     command: 'osascript',
-    args: ['-l', 'JavaScript', '-e', script, options.title ?? '', String(picksFolders(options)), String(picksSeveral(options)), options.saveAs ?? ''],
+    args: [
+      ...['-l', 'JavaScript', '-e', script],
+      ...[options.title ?? '', String(picksFolders(options)), String(picksSeveral(options)), options.saveAs ?? '', options.folder ?? ''],
+    ],
     separator: '\n',
   }
 }
@@ -84,7 +90,7 @@ function macDialog(options: OpenDialogOptions): SystemDialog {
 function windowsDialog(options: OpenDialogOptions): SystemDialog {
   // A dialog of a process without a window opens behind all others.
   const frontOwner = '$o = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }'
-  const pickFolder = `$d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = $env:DIALOG_TITLE; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.SelectedPath`
+  const pickFolder = `$d = New-Object System.Windows.Forms.FolderBrowserDialog; $d.Description = $env:DIALOG_TITLE; $d.SelectedPath = $env:DIALOG_FOLDER; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.SelectedPath`
   const pickFiles = `$d = New-Object System.Windows.Forms.OpenFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.Multiselect = $env:DIALOG_SEVERAL -eq 'true'; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileNames`
   const pickNewFile = `$d = New-Object System.Windows.Forms.SaveFileDialog; $d.Title = $env:DIALOG_TITLE; $d.Filter = $env:DIALOG_FILTER; $d.FileName = $env:DIALOG_FILE_NAME; if ($d.ShowDialog($o) -ne 'OK') { exit 1 }; $d.FileName`
   return {
@@ -96,6 +102,7 @@ function windowsDialog(options: OpenDialogOptions): SystemDialog {
       DIALOG_FILTER: (options.filters ?? []).map(({ name, extensions }) => `${name.replaceAll('|', ' ')}|${patterns(extensions).join(';')}`).join('|'),
       DIALOG_SEVERAL: String(picksSeveral(options)),
       DIALOG_FILE_NAME: options.saveAs ?? '',
+      DIALOG_FOLDER: options.folder ?? '',
     },
     separator: '\r\n',
   }

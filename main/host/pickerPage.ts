@@ -16,7 +16,7 @@ const CANCELED: OpenDialogResult = { canceled: true, filePaths: [] }
 export async function showPickerPage(page: Page, options: OpenDialogOptions): Promise<OpenDialogResult> {
   const picksFolders = options.properties?.includes('openDirectory') ?? false
   const picksSeveral = options.properties?.includes('multiSelections') ?? false
-  let folder = homedir()
+  let folder = options.folder ?? homedir()
   let problem = ''
   try {
     await page.setContent(PICKER_HTML)

@@ -27,6 +27,8 @@ export interface OpenDialogOptions {
   title?: string
   properties?: ('openFile' | 'openDirectory' | 'multiSelections')[]
   filters?: { name: string, extensions: string[] }[]
+  /** Where the choice of a folder begins. */
+  folder?: string
 }
 export interface OpenDialogResult { canceled: boolean, filePaths: string[] }
 

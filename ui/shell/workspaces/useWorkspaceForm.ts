@@ -82,8 +82,9 @@ export function useWorkspaceForm(hide: () => void) {
   }
 
   async function chooseLocation(): Promise<void> {
+    const folder = parentPath.value.trim() || defaultParentPath.value
     const answer = await Result.from(() =>
-      requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: text('chooseLocation'), properties: ['openDirectory'] }),
+      requireDesktopApi().sendAndReceive('openDialog', 'showOpenDialog', { title: text('chooseLocation'), properties: ['openDirectory'], folder }),
     )
     if (answer.isErr)
       locationError.value = text('chooserFailed')
