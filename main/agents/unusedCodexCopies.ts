@@ -17,17 +17,24 @@ function parse(line: string): { type?: unknown, payload?: unknown } {
 
 /** Whether a session began as a copy of another one, and nobody has said anything in it. */
 async function isUnusedCopy(path: string): Promise<boolean> {
+  const file = createReadStream(path)
   let isCopy = false
-  for await (const line of createInterface({ input: createReadStream(path) })) {
-    const { type, payload } = parse(line)
-    if (!isRecord(payload))
-      continue
-    if (type === 'response_item' && payload.type === 'message' && ['user', 'assistant'].includes(String(payload.role)))
-      return false
-    if (type === 'session_meta')
-      isCopy ||= Boolean((isRecord(payload.history_base) && payload.history_base.thread_id) || payload.forked_from_id || payload.parent_thread_id)
+  try {
+    for await (const line of createInterface({ input: file })) {
+      const { type, payload } = parse(line)
+      if (!isRecord(payload))
+        continue
+      if (type === 'response_item' && payload.type === 'message' && ['user', 'assistant'].includes(String(payload.role)))
+        return false
+      if (type === 'session_meta')
+        isCopy ||= Boolean((isRecord(payload.history_base) && payload.history_base.thread_id) || payload.forked_from_id || payload.parent_thread_id)
+    }
+    return isCopy
   }
-  return isCopy
+  finally {
+    // Leaving the loop does not end the stream, which would go on to the end of the file.
+    file.destroy()
+  }
 }
 
 /** Codex lists unused copies beside their originals, under the same title. A copy whose file is not found counts as used. */
