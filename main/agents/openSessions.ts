@@ -11,11 +11,12 @@ import type { SessionMemory } from './memory/sessionMemory.ts'
 import type { AgentSession } from './session/agentSession.ts'
 import { mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { isInside } from '#main/shell/system/zipLinks.ts'
 import { isLocalAgentId } from '#shared/agents/agentIds.ts'
 import { parseLegacyCodexRuntimeModelId } from '#shared/agents/reasoningLevels.ts'
 import { ACPError, SessionGoneError } from './acpError.ts'
 import { byUse, createAgentPool } from './agentPool.ts'
-import { conversationFolder } from './conversationFolders.ts'
+import { conversationFolder, sessionsFolder } from './conversationFolders.ts'
 import { chooseLocalModel, withLocalModels } from './localModels.ts'
 import { createSessionMemory } from './memory/sessionMemory.ts'
 import { chooseFirstMode, setOption } from './session/sessionChoices.ts'
@@ -115,12 +116,11 @@ export function createOpenSessions({ folder, adapters, probe, guard, log, onSess
     }
   }
 
-  /** Without a folder of the user's, each conversation gets one of the program's. */
+  /** Without a folder of the user's, each conversation gets one of the program's. That one is made anew when it is gone, as after "Clear Data". */
   async function folderFor({ agentId, workspacePath, conversationId }: Place): Promise<string> {
-    if (workspacePath?.trim())
-      return resolve(workspacePath.trim())
-    const path = conversationFolder(folder, agentId, conversationId)
-    await mkdir(path, { recursive: true })
+    const path = workspacePath?.trim() ? resolve(workspacePath.trim()) : conversationFolder(folder, agentId, conversationId)
+    if (isInside(path, sessionsFolder(folder)))
+      await mkdir(path, { recursive: true })
     return path
   }
 

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -36,6 +37,13 @@ it('goes on with an old session in a mode that asks, and tells its history only 
   expect(await ask('agents:loadSession', { ...request, workspacePath: join(workspacePath, '..') })).toMatchObject({ status: 400 })
   expect(await ask('agents:loadSession', { ...request, sessionId: 'gone' })).toEqual({ status: 404, message: 'No such session' })
   expect(await ask('agents:loadSession', { ...request, sessionId: 'gone', workspacePath: '/no/such/folder' })).toMatchObject({ status: 400 })
+})
+
+it('goes on with an old session although the folder is gone that the program had made for it', async () => {
+  const { id, workspacePath } = await begin('claude')
+  await ask('agents:terminateSession', { sessionId: id })
+  rmSync(workspacePath, { recursive: true })
+  expect(await ask('agents:loadSession', { agentId: 'claude', sessionId: 'old', workspacePath })).toMatchObject({ status: 200, data: { workspacePath } })
 })
 
 it('tells what an agent offers, and gives the session for it to whoever comes next', async () => {
