@@ -206,7 +206,7 @@ describe.runIf(process.platform === 'linux')('the proxy for coding services', ()
   it('is replaced by a whole new one only, also from an archive', async () => {
     const { ask, forceUpdate, releases, info, untilListed, auth, userDataPath } = await open()
     const archivePath = join(userDataPath, 'archive')
-    writeFileSync(archivePath, Object.values(build.files).at(-1)!)
+    writeFileSync(archivePath, Object.values(cliProxyBuild(undefined, 'cli-proxy-api-plus').files).at(-1)!)
     await ask(channel.INSTALL_FROM_ARCHIVE, { archivePath })
     expect(releases.requests).toEqual([])
     writeFileSync(join(auth, 'kimi-me.json'), '{"type":"kimi"}')

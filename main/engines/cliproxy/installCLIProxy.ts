@@ -2,7 +2,7 @@ import type { ProgramQuestion } from '../install/assertRuns.ts'
 import type { ReleaseAsset } from '../install/engineReleases.ts'
 import type { EngineInstall } from '../install/installEngine.ts'
 import { chmod, mkdir, readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { extname, join } from 'node:path'
 import { renamePatiently } from '#main/shell/system/files.ts'
 import { engineReleases } from '../install/engineReleases.ts'
 import { installEngine } from '../install/installEngine.ts'
@@ -37,11 +37,13 @@ export async function installCLIProxy({ machine, archivePath, ...install }: CLIP
   await installEngine({ ...install, archives: [archive], assemble })
 }
 
+/** Some editions of the program have a longer name, such as "cli-proxy-api-plus". */
+const isEdition = (name: string) => name.replace(/[^a-z0-9]/g, '').startsWith('cliproxyapi') && extname(name) === extension
+
 /** Installs only the program: settings from the archive would take effect if they lay beside it. */
 async function assemble(unpacked: string, next: string): Promise<ProgramQuestion> {
   const files = (await readdir(unpacked, { recursive: true, withFileTypes: true })).filter(entry => entry.isFile())
-  const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]/g, '')
-  const program = files.find(({ name }) => name === RELEASED_PROGRAM) ?? files.find(({ name }) => plain(name) === plain(RELEASED_PROGRAM))
+  const program = files.find(({ name }) => name === RELEASED_PROGRAM) ?? files.find(({ name }) => isEdition(name.toLowerCase()))
   if (!program)
     throw new Error(`Unable to locate ${RELEASED_PROGRAM} inside archive`)
   await mkdir(next)
