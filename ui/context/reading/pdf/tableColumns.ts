@@ -56,13 +56,36 @@ function edgeOf(lines: readonly Line[]): number {
   return lefts[Math.floor(lefts.length / 20)] ?? 0
 }
 
+/** How wide the gap is for which a text stands, or 0 where it stands for none. */
+function gapAt(line: Line, index: number, letter: number): number {
+  const [text, next] = [line[index]!, line[index + 1]]
+  const isGap = text.str === ' ' && text.transform[1] === 0 && next !== undefined && Math.abs(heightOf(next) - heightOf(text)) < letter
+  return isGap ? leftOf(next) - leftOf(text) : 0
+}
+
+/** Whether a gap lies between two amounts, as a quantity of 3 and a price of 150,00. A blank within "3 150,00" is narrower than a digit, unless the line is justified. */
+function partsAmounts(line: Line, gaps: readonly number[], index: number): boolean {
+  const [before, gap, next] = [line[index - 1], gaps[index]!, line[index + 1]]
+  if (!before || !next || !/(?<![\d.,])\d{1,3}$/.test(before.str) || !/^\d{3}(?!\d)/.test(next.str) || gap <= 1.02 * before.width / before.str.length)
+    return false
+  const others = gaps.filter((other, place) => other > 0 && place !== index)
+  return others.length < 2 || others.some(other => Math.abs(other - gap) > gap / 20)
+}
+
+/** "-1 250,00", "5.000" or "1,50,000.00", but neither a date nor the 40 of a scale. */
+const AMOUNT = /^[^\p{L}\d]*(?!0\d)\d+(?:,\d\d)*(?:[\s.,'’]\d{3})*(?:[\s.,'’]\d{3}|[.,]\d\d)[^\p{L}\d]*$/u
+
+/** Whether a line is an amount beside a longer cell, the last line of which comes before it. Without its indent, debit and credit would look the same. */
+function isBesideCell(line: Line, before: Line | undefined, letter: number): boolean {
+  const [amount, cell] = [line, before ?? []].map(texts => texts.find(({ str }) => str.trim()))
+  return amount !== undefined && cell !== undefined && heightOf(amount) > heightOf(cell) + letter && AMOUNT.test(line.map(({ str }) => str).join(''))
+}
+
 /** The reader has one blank for a gap of any width. */
-function widenGaps(line: Line, edge: number, letter: number): string[] {
-  const isWide = (text: TextItem, next: TextItem | undefined) =>
-    text.str === ' ' && text.transform[1] === 0 && next !== undefined && Math.abs(heightOf(next) - heightOf(text)) < letter
-    && leftOf(next) - leftOf(text) > SMALLEST_GAP * letter
-  const widths = line.map((text, index) => isWide(text, line[index + 1]))
-  if (!widths.includes(true))
+function widenGaps(line: Line, edge: number, letter: number, hasIndent: boolean): string[] {
+  const gaps = line.map((_, index) => gapAt(line, index, letter))
+  const widths = gaps.map((gap, index) => gap > SMALLEST_GAP * letter || partsAmounts(line, gaps, index))
+  if (!hasIndent && !widths.includes(true))
     return line.map(({ str }) => str)
   /** With what is cut off the widest gaps: else all later ones would make up for it. */
   let length = 0
@@ -76,13 +99,13 @@ function widenGaps(line: Line, edge: number, letter: number): string[] {
   })
 }
 
-/** The texts of a page with such gaps that what lies behind an empty cell of a table stays below its heading. A line without gaps begins at the edge, wherever it stands. */
+/** The texts of a page with such gaps that what lies behind an empty cell of a table stays below its heading. Another line without gaps begins at the edge, wherever it stands. */
 export function keepColumns(texts: readonly TextItem[]): string[] {
   const letter = usualLetterOf(texts)
   if (letter === 0)
     return texts.map(({ str }) => str)
   return columnsOf(texts, letter).flatMap((lines) => {
     const edge = edgeOf(lines)
-    return lines.flatMap(line => widenGaps(line, edge, letter))
+    return lines.flatMap((line, index) => widenGaps(line, edge, letter, isBesideCell(line, lines[index - 1], letter)))
   })
 }
