@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url'
 import ui from '@nuxt/ui/vite'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
-import { signsOfTex } from './scripts/signsOfTex.ts'
+import { pdfReader } from './scripts/pdfReader.ts'
 import { textsWithFiles } from './scripts/textsWithFiles.ts'
 import { kit } from './ui/kit/theme/kit.ts'
 import './scripts/buildBridge.ts'
@@ -28,7 +28,7 @@ export default defineConfig({
   root: 'ui',
   plugins: [
     zodInEnglish,
-    signsOfTex,
+    pdfReader,
     vue(),
     textsWithFiles(`${projectRoot}locales/en-US`),
     ui({
@@ -42,7 +42,7 @@ export default defineConfig({
   ],
   server: { headers: isolation },
   preview: { headers: isolation },
-  worker: { format: 'es', plugins: () => [signsOfTex] },
+  worker: { format: 'es', plugins: () => [pdfReader] },
   // The package's form for browsers needs the document, which workers do not have.
   resolve: { alias: { 'decode-named-character-reference': `${projectRoot}node_modules/decode-named-character-reference/index.js` } },
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },

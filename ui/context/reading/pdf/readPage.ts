@@ -2,6 +2,7 @@ import type { PDFPageProxy } from 'pdfjs-dist'
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import type { ReadingOptions } from '../documentReader.ts'
 import type { XfaPart } from './xfaForm.ts'
+import { fillGaps } from './fillGaps.ts'
 import { joinAccents, joinStrokes } from './joinAccents.ts'
 import { joinInitials } from './joinInitials.ts'
 import { joinWords } from './joinWords.ts'
@@ -33,7 +34,8 @@ export async function readPage(page: PDFPageProxy, maker: string, { maxTextItems
   if (form)
     return readXfaForm(form).slice(0, maxCharsPerPage || undefined)
   const { items } = await page.getTextContent({ includeMarkedContent: true })
-  const { texts: found, answers } = takeAnswers(items)
+  const { texts: written, answers } = takeAnswers(items)
+  const found = fillGaps(written, maker)
 
   // The signs that a person sees.
   const drawn = await writeAsDrawn(page, isUnnamed(found) ? [] : found.slice(0, maxTextItemsPerPage || undefined))

@@ -3,11 +3,14 @@ import {
   beginText,
   degrees,
   drawObject,
+  endMarkedContent,
   endText,
   moveText,
   PDFDocument,
   PDFHexString,
   PDFName,
+  PDFOperator,
+  PDFOperatorNames,
   PDFString,
   setCharacterSpacing,
   setFontAndSize,
@@ -214,6 +217,62 @@ it.each<[name: string, place: string, letters: string, text: string, width?: num
     page.drawText('25', { x: 65, y: 700, size: 12, font })
   }
   expect(await textOf(await makePdf([draw]))).toBe(text)
+})
+
+/** Begins a group of signs, and says which letters it stands for. */
+const nameLetters = (letters: string) => PDFOperator.of(PDFOperatorNames.BeginMarkedContentSequence, [PDFName.of('Span'), `<</ActualText <FEFF${letters}>>>`])
+
+it.each([
+  ['0E190E490E33', 'xyz', 'น้ำ'],
+  ['06440627', 'x', 'لا'],
+  // The hyphen at the end of a line.
+  ['00AD', '-', '-'],
+])('reads the letters that a file names beside its signs: %s', async (letters, signs, text) => {
+  const draw: Draw = (page, font) => {
+    page.node.setFontDictionary(PDFName.of('Font'), font.ref)
+    page.pushOperators(beginText(), setFontAndSize('Font', 12), moveText(50, 700), nameLetters(letters), showText(font.encodeText(signs)), endMarkedContent(), endText())
+  }
+  expect(await textOf(await makePdf([draw]))).toBe(text)
+})
+
+it.each<[string, PDFOperator[]]>([
+  ['এ\u200Cই', [PDFOperator.of(PDFOperatorNames.ShowTextAdjusted, ['[<4142> 250 <43>]'])]],
+  ['এ\u200C ই', [showText(PDFHexString.of('414243'))]],
+  ['এ্রই', [showText(PDFHexString.of('41')), nameLetters('09CD09B0'), showText(PDFHexString.of('44')), endMarkedContent(), showText(PDFHexString.of('43'))]],
+])('keeps signs that are drawn without a width of their own: %s', async (text, operators) => {
+  const draw: Draw = (page) => {
+    const { context } = page.doc
+    const letters = context.register(context.flateStream('1 begincodespacerange <00> <FF> endcodespacerange 3 beginbfchar <41> <098F> <42> <200C> <43> <0987> endbfchar'))
+    const font = { Type: 'Font', Subtype: 'TrueType', BaseFont: 'Bengali', ToUnicode: letters, FirstChar: 0x41, LastChar: 0x44, Widths: [600, 250, 600, 0] }
+    page.node.setFontDictionary(PDFName.of('Font'), context.register(context.obj(font)))
+    page.pushOperators(beginText(), setFontAndSize('Font', 12), moveText(50, 700), ...operators, endText())
+  }
+  expect(await textOf(await makePdf([draw]))).toBe(text)
+})
+
+it('puts letters that a font lacks into the gaps that LibreOffice leaves for them', async () => {
+  const draw = drawAll([['I am', 50, 700], ['single', 90, 700], ['married.', 145, 700], ['x', 78, 700], ['o', 133, 700], ['Yes', 62, 680], ['x', 50, 680]])
+  const pdf = await makePdf([draw], document => document.setProducer('LibreOffice 24.2'))
+  expect(await textOf(pdf)).toBe('I am x single o married.\nx Yes')
+})
+
+it('keeps amounts of neighbouring cells apart', async () => {
+  const draw = drawAll([['Perch', 50, 700], ['3', 120, 700], ['150,00', 134, 700], ['1', 200, 700], ['050,00', 210, 700]])
+  expect(await textOf(await makePdf([draw]))).toMatch(/^Perch {3,}3 {3,}150,00 {3,}1 050,00$/)
+})
+
+it('shows which column an amount beside a longer cell is in', async () => {
+  const draw = drawAll([['Text', 50, 700], ['Debit', 200, 700], ['Credit', 300, 700], ['Parrots', 50, 680], ['and seed', 50, 666], ['24,28', 300, 680]])
+  expect(await textOf(await makePdf([draw]))).toMatch(/^ {30,}24,28$/m)
+})
+
+it('keeps slanted words in their line', async () => {
+  const draw: Draw = (page, font) => {
+    page.drawText('It is', { x: 50, y: 700, size: 12, font })
+    page.drawText('never', { x: 76, y: 700, size: 12, font, ySkew: degrees(12) })
+    page.drawText('too late', { x: 110, y: 700, size: 12, font })
+  }
+  expect(await textOf(await makePdf([draw]))).toBe('It is never too late')
 })
 
 it('names the number that is printed on a page, where it is not its place in the file', async () => {

@@ -3,12 +3,12 @@ import { expect, it } from 'vitest'
 import { readLeftwardLines } from './rightToLeft.ts'
 import { keepColumns } from './tableColumns.ts'
 
-/** Texts of a line, each with its left and right end. */
-type Line = [str: string, left: number, right: number][]
+/** Texts of a line, each with its left and right end, and how far it stands above the line. */
+type Line = [str: string, left: number, right: number, above?: number][]
 
 function itemsOf(line: Line) {
-  return line.map(([str, left, right], index): TextItem =>
-    ({ str, dir: /[\u0590-\u08FF\uFE70-\uFEFC]/.test(str) ? 'rtl' : 'ltr', transform: [10, 0, 0, 10, left, 700], width: right - left, height: 10, fontName: '', hasEOL: index === line.length - 1 }))
+  return line.map(([str, left, right, above = 0], index): TextItem =>
+    ({ str, dir: /[\u0590-\u06EF\u06FA-\u08FF\uFE70-\uFEFC]/.test(str) ? 'rtl' : 'ltr', transform: [10, 0, 0, 10, left, 700 + above], width: right - left, height: 10, fontName: '', hasEOL: index === line.length - 1 }))
 }
 
 it.each<[string, Line]>([
@@ -25,6 +25,8 @@ it.each<[string, Line]>([
   ['لا بيع', [['ﻊ', 20, 26], ['ﻴ', 26, 30], ['ﺑ', 30, 33], [' ', 33, 38], ['ﻻ', 38, 45]]],
   ['The word سلام means peace', [['The word ', 20, 70], ['م', 70, 77], ['ا', 77, 80], ['ل', 80, 85], ['س', 85, 95], [' means peace', 95, 160]]],
   ['ملخص', [['م', 95, 100], ['ل', 87, 90], ['خ', 76, 80], ['ص', 66, 70]]],
+  ['ہر شخص', [['خص', 20, 32], ['ش', 32, 40, 6], [' ', 40, 43, 6], ['ر', 43, 48], ['ہ', 48, 55, 6]]],
+  ['Cat6 (۳۰۵ متر)', [['(', 20, 25], ['متر', 25, 45], [' ۳۰۵) Cat6', 45, 110]]],
 ])('reads a line that goes to the left, with a blank for each gap: %s', (text, line) => {
   expect(readLeftwardLines(itemsOf(line)).map(({ str }) => str).join('')).toBe(text)
 })

@@ -29,9 +29,17 @@ function linesOf(texts: readonly TextItem[]): TextItem[][] {
   return lines
 }
 
+/** Whether both are parts of a word, or words, in the script of Urdu, which go down to their line. */
+export function areSteps(text: TextItem, before: TextItem): boolean {
+  const size = sizeOf(before)
+  return isLeftward(text) && isLeftward(before) && isLevel(text) && isLevel(before)
+    && Math.abs(leftOf(text) - rightOf(before)) < size / 2 && Math.abs(heightOf(text) - heightOf(before)) < 1.5 * size
+}
+
 function isNextTo(text: TextItem, before: TextItem): boolean {
   const size = sizeOf(before)
-  return areOnLine(before, text) && rightOf(text) > leftOf(before) + OVERLAP * size && leftOf(text) - rightOf(before) < WIDEST_GAP * size
+  const follows = areOnLine(before, text) && rightOf(text) > leftOf(before) + OVERLAP * size && leftOf(text) - rightOf(before) < WIDEST_GAP * size
+  return follows || areSteps(text, before)
 }
 
 /** Texts that follow each other to the right. The blanks of the reader have wrong widths. An empty text ends a line, and has the place of the next one. */
@@ -57,6 +65,7 @@ function phrasesOf(line: readonly TextItem[]): TextItem[][] {
 
 const BRACKETS = '()[]{}<>«»'
 const mirror = (sign: string) => BRACKETS[BRACKETS.indexOf(sign) ^ 1] ?? sign
+export const mirrorBrackets = (text: string): string => Array.from(text, mirror).join('')
 const turnSigns = (signs: readonly string[]) => signs.map(mirror).reverse().join('')
 
 /** Signs that go to the other end of a number, or of Latin words. */
@@ -86,6 +95,9 @@ const AMOUNT = /^\D*[1-9](?:\d?(?:\s\d{3})+|\d\d\s(?:0\d\d|\d{3}(?=[.,]\d)))(?:[
 /** What parts an amount from the signs around it, as in "= 17 496". */
 const AMOUNT_GAPS = /((?<!\d)\s+|\s+(?!\d))/
 
+/** Brackets whose other halves stand in a Hebrew or Arabic text, and what lies between them. */
+const UNPAIRED = /(?:\([^()]*\)|[^()])+|[()]/g
+
 /** What stands between Hebrew or Arabic texts. "03 1234567" is drawn as "1234567 03", but "Windows 11 (64-bit)" as it is. */
 function turnBetween(text: string, isArabic: boolean): string {
   const ends = isArabic ? ARABIC_ENDS : ENDS
@@ -93,7 +105,7 @@ function turnBetween(text: string, isArabic: boolean): string {
   if (!/\p{L}/u.test(text))
     return text.split(gaps).map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
   const hasPairs = text.split(/[([{<«]/).length === text.split(/[)\]}>»]/).length
-  return turnEnds(text, hasPairs ? ends : ends + BRACKETS)
+  return hasPairs ? turnEnds(text, ends) : text.match(UNPAIRED)!.map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
 }
 
 /** Browsers write lines from their left end. Writes such texts as one, from the right. */
@@ -111,7 +123,7 @@ function turn(texts: readonly TextItem[]): TextItem {
   // No letter stands before a number that begins the line.
   const isBehindArabic = (str: string, index: number) => isArabic && (index > 0 || ARABIC_NUMBER.test(str))
   const parts = groups.reverse().map(({ str, isLeftward }, index) => isLeftward ? str : turnBetween(str, isBehindArabic(str, index)))
-  return { ...first, str: parts.join('').replace(/ +(?=\p{M})/gu, ''), dir: 'rtl', width: rightOf(last) - leftOf(first), hasEOL: last.hasEOL }
+  return { ...first, str: parts.join('').replace(/( +)(\p{M}+)/gu, '$2$1'), dir: 'rtl', width: rightOf(last) - leftOf(first), hasEOL: last.hasEOL }
 }
 
 /** Turns Hebrew or Arabic words within an English sentence. */

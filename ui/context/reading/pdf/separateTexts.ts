@@ -16,7 +16,7 @@ function distanceTo(next: TextItem, { transform: [a, b,,, x, y], width }: TextIt
 function blankBehind(text: TextItem): TextItem {
   const [a, b, c, d, x, y] = text.transform
   const size = sizeOf(text) || 1
-  return { ...text, str: ' ', width: 0, transform: [a, b, c, d, x + text.width * a / size, y + text.width * b / size] }
+  return { ...text, str: ' ', dir: 'ltr', width: 0, transform: [a, b, c, d, x + text.width * a / size, y + text.width * b / size] }
 }
 
 /**
@@ -37,7 +37,7 @@ export function separateTexts(texts: readonly TextItem[]): TextItem[] {
       return { ...text, hasEOL: true }
     const goesBack = !isLeftward && along + text.width + next.width < -SMALLEST_STEP_BACK * letter
     // A mark belongs to the sign before it: "=" and a stroke are "≠".
-    const isApart = !isTurned && (along > SMALLEST_GAP * letter || goesBack) && !/^\p{M}/u.test(next.str)
+    const isApart = !isTurned && (along > SMALLEST_GAP * letter || goesBack) && (text.dir === 'rtl' || !/^\p{M}/u.test(next.str))
     return isApart ? [text, blankBehind(text)] : text
   })
 }

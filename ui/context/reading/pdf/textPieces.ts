@@ -1,4 +1,5 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import { areSteps } from './rightToLeft.ts'
 import { directionOf, heightOf, leftOf, sizeOf } from './textPlaces.ts'
 
 // In sizes of a letter.
@@ -63,7 +64,8 @@ export function piecesOf(texts: readonly TextItem[]): { top: TextItem[], pieces:
     else if (last && hangsBehind(piece, last))
       piece.line = last.line
     const gap = last ? (piece.left - last.right) / piece.size : Infinity
-    if (last && !texts[index - 1]!.hasEOL && areOnLine(last, piece) && gap >= -OVERLAP && gap <= WIDEST_GAP) {
+    const follows = last && ((areOnLine(last, piece) && gap >= -OVERLAP && gap <= WIDEST_GAP) || areSteps(text, last.texts.at(-1)!))
+    if (follows && !texts[index - 1]!.hasEOL) {
       last.texts.push(text)
       last.str += text.str
       last.right = Math.max(last.right, piece.right)

@@ -38,12 +38,26 @@ zerooldstyle 0 oneoldstyle 1 twooldstyle 2 threeoldstyle 3 fouroldstyle 4 fiveol
 const names = SIGNS.trim().split(/\s+/)
 const numbers = Object.fromEntries(names.flatMap((name, index) => index % 2 === 0 ? [[name, names[index + 1]!.codePointAt(0)]] : []))
 
+/** What the package's own text has otherwise: the patterns of what goes, each with what takes its place. */
+const CHANGES: [RegExp, string][] = [
+  // Slanted letters are not turned.
+  [/(currentTransform\[0\] && currentTransform\[1\] === 0) && currentTransform\[2\] === 0/, '$1'],
+  // LibreOffice leaves gaps for the letters that a font lacks, and writes them behind the line.
+  [/(?=const textRiseDelta = textState\.textRise - textContentItem\.prevTextRise;)/, `
+      if (self.hasGaps && advanceX > textContentItem.trackingSpaceMin * (shouldAddWhitepsace() ? 4 : 1)) {
+        flushTextContentItem()
+        resetLastChars()
+        return true
+      }
+      `],
+]
+
 /**
- * Stands behind the package's own text. Where a file says what some signs of a font mean, the package asks for no names:
- * the others are then read by the names within the font. And it takes the stroke of "ł" for a mark without a width: what follows in the line
- * would stand too far left. If an update of the package takes these functions away, no PDF can be read, and tests tell.
+ * Stands behind the package's own text. A sign has the letters that the file names for it, is as wide as its font has it, and stands where it is
+ * drawn. If an update of the package takes these functions away, no PDF can be read, and tests tell.
  */
-const taught = `
+const taught = String.raw`
+// Where a file says what some signs of a font mean, the package asks for no names: the others are then read by the names within the font.
 Object.assign(getGlyphsUnicode(), ${JSON.stringify(numbers)})
 const takeNames = adjustType1ToUnicode
 adjustType1ToUnicode = (font, names) => {
@@ -51,13 +65,92 @@ adjustType1ToUnicode = (font, names) => {
   if (font.hasIncludedToUnicodeMap)
     takeNames({ ...font, hasIncludedToUnicodeMap: false, toUnicode: { amend: signs => font.fallbackToUnicode ??= signs } }, names)
 }
-const categoryOf = getCharUnicodeCategory
-getCharUnicodeCategory = sign => categoryOf(sign === '\u0335' ? '-' : sign)`
 
-/** Teaches the reader of PDFs the signs of TeX. Without the names "≪" would be the letter that has its number in the font. */
-export const signsOfTex: Plugin = {
-  name: 'signs-of-tex',
+// The package turns the letters of a whole line around, also those of one sign, such as "لا". And it takes each mark for one without a width:
+// what follows in the line would stand too far left.
+fonts_Glyph = class extends fonts_Glyph {
+  constructor(...facts) {
+    super(...facts)
+    this.unicode = bidi(normalizeUnicode(this.unicode)).str
+    if (/[[\p{L}&&\p{Script=Arabic}]\u200C]/v.test(this.unicode))
+      this.width ||= 1
+  }
+  get category() {
+    return getCharUnicodeCategory(this.width && /^[\p{M}\u200C\u200D]+$/u.test(this.unicode) ? '-' : this.unicode)
+  }
+}
+
+// Some signs have no letters of their own: the file says beside a group of signs what the group means. Its marks are passed over, since each
+// mark ends a text.
+const { read } = EvaluatorPreprocessor.prototype
+let meant
+EvaluatorPreprocessor.prototype.read = function (operation) {
+  const marks = this.marks ??= []
+  for (;;) {
+    meant = marks.findLast(Boolean)
+    if (!read.call(this, operation))
+      return false
+    const { fn, args } = operation
+    if (fn === OPS.beginMarkedContent || fn === OPS.beginMarkedContentProps) {
+      const said = args[1] instanceof Dict && args[1].get('ActualText')
+      const text = typeof said === 'string' ? stringToPDFString(said) : ''
+      marks.push(/[[\p{L}\p{M}\p{Nd}\u200C]--[0-9]]/v.test(text) ? { text } : undefined)
+      if (!marks.at(-1))
+        return true
+    }
+    else if (fn === OPS.endMarkedContent) {
+      const ended = marks.pop()
+      if (!ended)
+        return true
+      if (ended.text && ended.chars) {
+        // No sign of the group has a width. One without a width gets the letters.
+        meant = { text: ended.text, isEnd: true }
+        operation.fn = OPS.showText
+        operation.args = [ended.chars]
+        return true
+      }
+    }
+    else {
+      return true
+    }
+    operation.args = []
+  }
+}
+
+const withLetters = (sign, letters, width = sign.width) =>
+  new fonts_Glyph(true, sign.originalCharCode, sign.fontChar, letters, sign.accent, width, sign.vmetric, sign.operatorListId, false, sign.isInFont)
+
+const { charsToGlyphs } = Font.prototype
+Font.prototype.charsToGlyphs = function (chars) {
+  const signs = charsToGlyphs.call(this, chars)
+  // What parts the halves of "می‌شود" is drawn as a blank, over which the next letter is drawn.
+  if (!meant)
+    return signs.flatMap(sign => sign.unicode === '\u200C' && sign.width ? [withLetters(sign, '\u200C', 1), withLetters(sign, ' ', sign.width - 1)] : sign)
+  // The first sign of a group that has a width gets its letters.
+  meant.chars = chars
+  return (meant.isEnd ? signs.slice(0, 1) : signs.filter(({ width }) => width)).map((sign) => {
+    const { text } = meant
+    meant.text = ''
+    return withLetters(sign, text, text === '\u200C' ? 0 : sign.width)
+  })
+}
+
+const { getTextContent } = PartialEvaluator.prototype
+PartialEvaluator.prototype.getTextContent = function (options) {
+  const producer = this.xref.trailer?.get('Info')?.get?.('Producer')
+  this.hasGaps = typeof producer === 'string' && stringToPDFString(producer).includes('LibreOffice')
+  return getTextContent.call(this, options)
+}`
+
+function readReader(): string {
+  const own = readFileSync(new URL(import.meta.resolve(READER)), 'utf8')
+  return CHANGES.reduce((text, [old, changed]) => text.replace(old, changed), own) + taught
+}
+
+/** Teaches the reader of PDFs what its package does not know. */
+export const pdfReader: Plugin = {
+  name: 'pdf-reader',
   enforce: 'pre',
   resolveId: id => id === READER ? `\0${READER}` : undefined,
-  load: id => id === `\0${READER}` ? readFileSync(new URL(import.meta.resolve(READER)), 'utf8') + taught : undefined,
+  load: id => id === `\0${READER}` ? readReader() : undefined,
 }
