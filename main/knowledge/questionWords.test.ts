@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, it } from 'vitest'
-import { createWordShare, toTextQuery } from './questionWords.ts'
+import { createWordShare, toIndexText, toTextQuery } from './questionWords.ts'
 
 it.each([
   ['flat of 80 m2', 'The flat has 80\u00A0m² and two rooms'],
@@ -10,13 +10,17 @@ it.each([
   ['Does CO2 sink?', 'CO2 is heavier than air'],
   ['Does CO2 sink?', 'CO₂ is heavier than air'],
   ['Is CO₂ heavy?', 'CO2 sinks'],
+  ['217/2026', 'परिपत्र २१७/२०२६'],
+  ['अंतिम', 'अन्तिम तिथियों में वृद्धि'],
+  ['दान', 'दानों की रसीद'],
+  ['کتابهای کریمی', 'كتاب‌هاي كريمي'],
 ])('finds %s in: %s', (question, text) => {
   const db = new DatabaseSync(':memory:')
   db.exec('CREATE VIRTUAL TABLE texts USING fts5 (text)')
   const add = db.prepare('INSERT INTO texts VALUES (?)')
-  for (const other of [text, 'Nothing like it: m3, 13C, 104, 10 and 3'])
-    add.run(other)
-  expect(db.prepare('SELECT text FROM texts WHERE texts MATCH ?').all(toTextQuery(question, ' OR '))).toEqual([{ text }])
+  for (const other of [text, 'Nothing like it: m3, 13C, 104, 10 and 3', 'दिन'])
+    add.run(toIndexText(other))
+  expect(db.prepare('SELECT text FROM texts WHERE texts MATCH ?').all(toTextQuery(question, ' OR '))).toEqual([{ text: toIndexText(text) }])
 })
 
 it('lets a text pass that has the one thing which a question names, and none for an amount', () => {

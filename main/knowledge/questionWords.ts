@@ -1,3 +1,5 @@
+import { inOneSpelling } from '#shared/oneSpelling.ts'
+
 /** Searching for any of a thousand words takes seconds, for any of a long text's words minutes. */
 const MOST_WORDS = 50
 
@@ -7,20 +9,20 @@ export type Joint = ' ' | ' OR '
 /** The longest words of a text, which tell most: short words are common. */
 export const longestWords = (words: string[]): string[] => [...new Set(words)].sort((first, second) => second.length - first.length).slice(0, MOST_WORDS)
 
-/** Arabic and Hebrew write their vowels seldom, and the index would cut the words there. Among the signs lies the Hebrew hyphen, which parts words. */
-const withoutVowelSigns = (text: string): string => text.replace(/[\p{M}&&[\u0591-\u05C7\u0610-\u061A\u064B-\u065F\u0670]]/gv, '')
-
-/** Japanese offices write "A4" and "Ａ４", "テープ" and "ﾃｰﾌﾟ". */
-export const inOneWidth = (text: string): string => text.replace(/[\uFF01-\uFF9F]+/g, signs => signs.normalize('NFKC'))
+/** The index parts words at vowel signs such as those of Hindi, and would find "दान" in "दिन". So it gets letters that no script uses. */
+export const writeVowelsAsLetters = (text: string): string => text.replace(/[\p{M}--[\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]]/gv, sign => String.fromCodePoint(0xF0000 + sign.codePointAt(0)!))
 
 /** People type "m2", "14C" and "10^5" for "m²", "¹⁴C" and "10⁵", which the index takes for other words. */
 function raiseDigits(term: string): string {
   return term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
 }
 
+/** Most words of Indian languages have endings. */
+const IS_OPEN = /[\u0900-\u0DFF]{3}$/
+
 /** A word between quotation marks, so that nothing a user types is an operator. */
-const quote = (term: string): string => `"${term.replaceAll('"', '""')}"`
-const termsIn = (text: string): string[] => withoutVowelSigns(text).trim().split(/\s+/).filter(Boolean)
+const quote = (term: string): string => `"${writeVowelsAsLetters(term).replaceAll('"', '""')}"${IS_OPEN.test(term) ? ' *' : ''}`
+const termsIn = (text: string): string[] => inOneSpelling(text).trim().split(/\s+/).filter(Boolean)
 
 /** Texts have "CO₂" where people type "CO2", and the other way round. */
 const lowerDigits = (term: string): string => term.replace(/(?<=[\p{L})\]]\d*)\d/gu, digit => '₀₁₂₃₄₅₆₇₈₉'[Number(digit)]!)
@@ -38,7 +40,11 @@ const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}ー\uFF70\uFF9E\uFF9F
 const UNSPACED_RUNS = new RegExp(UNSPACED, 'gu')
 
 /** What the index gets of a text. Blanks part these scripts from the names and numbers in them, which it then finds. */
-export const toIndexText = (text: string): string => withoutVowelSigns(inOneWidth(text)).replace(UNSPACED_RUNS, ' $& ')
+export function toIndexText(text: string): string {
+  // Persian joins "کتاب‌ها" by an invisible sign, which many leave out: such a word also counts as its parts.
+  const parted = text.replace(/(?<!\S)\S+\u200C\p{sc=Arab}\S*/gu, word => `${word} ${word.replaceAll('\u200C', ' ')}`)
+  return writeVowelsAsLetters(inOneSpelling(parted)).replace(UNSPACED_RUNS, ' $& ')
+}
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
@@ -58,7 +64,7 @@ const NAMES = /\b(?:[a-z]{2,}[-_]?\d{2,}|\d{5,}(?<!00))\b/g
 /** Enough for the lowest threshold, however long the question's other words are. */
 const NAMED_SHARE = 0.1
 
-const plain = (text: string): string => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
+const plain = (text: string): string => inOneSpelling(text.normalize('NFKC').toLowerCase())
 
 /**
  * How much of a question's words stands in a text, from 0 to 1. Long words count more, and so do rare ones where

@@ -112,8 +112,8 @@ function settleDimensions(db: DatabaseSync, requested: unknown, log: ThreadLog):
 }
 
 /** Marks stores whose index has all texts as `toIndexText` makes them. It is no new `user_version`, by which older versions of the program would take the store for a foreign one. */
-export const markNewIndex = (db: DatabaseSync): void => db.exec(`INSERT OR REPLACE INTO knowledgeStackMeta (key, value) VALUES ('indexText', 'oneWidth')`)
-export const hasNewIndex = (db: DatabaseSync): boolean => Boolean(db.prepare(`SELECT 1 FROM knowledgeStackMeta WHERE key = 'indexText' AND value = 'oneWidth'`).get())
+export const markNewIndex = (db: DatabaseSync): void => db.exec(`INSERT OR REPLACE INTO knowledgeStackMeta (key, value) VALUES ('indexText', 'oneSpelling')`)
+export const hasNewIndex = (db: DatabaseSync): boolean => Boolean(db.prepare(`SELECT 1 FROM knowledgeStackMeta WHERE key = 'indexText' AND value = 'oneSpelling'`).get())
 
 /** Does all of the work or none. Within another transaction, the work belongs to that one. */
 export function inTransaction<T>(db: DatabaseSync, work: () => T): T {

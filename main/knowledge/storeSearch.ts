@@ -1,7 +1,8 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 import type { Joint } from './questionWords.ts'
-import { createWordShare, inOneWidth, longestWords, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn } from './questionWords.ts'
+import { inOneSpelling } from '#shared/oneSpelling.ts'
+import { createWordShare, longestWords, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 import { createHeadFinder } from './tableHead.ts'
 
@@ -54,7 +55,7 @@ function findInTexts(db: DatabaseSync, stackId: string, words: string[], query: 
     )
     WHERE NOT EXISTS (SELECT 1 FROM json_each(lower(:words)) WHERE instr(text, value) = 0)
     ORDER BY score DESC LIMIT :limit`)
-  return found.all({ words: JSON.stringify(words), stackId, limit, ...query && { query } }) as unknown as Candidate[]
+  return found.all({ words: JSON.stringify(words.map(writeVowelsAsLetters)), stackId, limit, ...query && { query } }) as unknown as Candidate[]
 }
 
 /** The same for chunks that hold any of the words. Rare words count most: the others are little more than endings. */
@@ -66,7 +67,7 @@ function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limi
       WHERE document.knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
     ), weights AS (SELECT word, 1.0 / count(*) AS weight FROM found GROUP BY word)
     SELECT row, sum(weight) AS score FROM found JOIN weights USING (word) GROUP BY row ORDER BY score DESC LIMIT :limit`)
-  return found.all({ words: JSON.stringify(longestWords(words)), stackId, limit }) as unknown as Candidate[]
+  return found.all({ words: JSON.stringify(longestWords(words).map(writeVowelsAsLetters)), stackId, limit }) as unknown as Candidate[]
 }
 
 function findByWords(db: DatabaseSync, stackId: string, text: string, limit: number, joint?: Joint): Candidate[] {
@@ -153,7 +154,7 @@ function createRarity(db: DatabaseSync): (word: string) => number {
   db.exec('CREATE VIRTUAL TABLE IF NOT EXISTS temp.chunkWords USING fts5vocab (main, knowledgeStackChunksFts, row)')
   const total = Math.max(TELLING_COUNT, Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total))
   const count = db.prepare('SELECT doc FROM temp.chunkWords WHERE term = ?')
-  return word => Math.log((1 + total) / Number(count.get(word)?.doc ?? 1))
+  return word => Math.log((1 + total) / Number(count.get(writeVowelsAsLetters(word))?.doc ?? 1))
 }
 
 /** The order stays as the search has found it. */
@@ -176,7 +177,7 @@ function withSimilarity(
 /** The best hits first. */
 export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const { knowledgeStackId, searchType, queryEmbedding, matchCount } = request
-  const queryText = inOneWidth(request.queryText ?? '')
+  const queryText = inOneSpelling(request.queryText ?? '')
   const limit = Math.min(matchCount, MAX_HITS)
   /** Asks for more candidates when copies, or documents that are left out, take places among the best. */
   const collect = (find: (asked: number) => Candidate[], count: number) => {
@@ -188,12 +189,12 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     }
   }
   /** Looks for all words of a question first, then for any of them: hardly a text holds all. */
-  const byWords = (text: string, count: number, partialCount = count) => {
-    const hits = collect(asked => findByWords(db, knowledgeStackId, text, asked), count)
+  const byWords = (count: number, partialCount = count) => {
+    const hits = collect(asked => findByWords(db, knowledgeStackId, queryText, asked), count)
     if (hits.length > 0)
       return hits
-    const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, text, asked, ' OR '), partialCount)
-    const numbered = collect(asked => findByNumbers(db, knowledgeStackId, text, asked), MOST_NUMBERED_HITS)
+    const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, queryText, asked, ' OR '), partialCount)
+    const numbered = collect(asked => findByNumbers(db, knowledgeStackId, queryText, asked), MOST_NUMBERED_HITS)
     // Of another question to the index, scores cannot be compared.
     const comparable = numbered.map(hit => ({ ...hit, score: best?.score ?? hit.score }))
     const found = new Map([best ?? [], comparable, others].flat().map(hit => [hit.key, hit]))
@@ -202,9 +203,9 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
   const byMeaning = (embedding: Float32Array, count: number) => collect(asked => findByMeaning(db, knowledgeStackId, embedding, asked), count)
 
   if (searchType === 'keyword') {
-    if (!queryText)
+    if (!request.queryText)
       throw new Error('queryText is required for keyword search')
-    return withSimilarity(db, byWords(queryText, limit), request)
+    return withSimilarity(db, byWords(limit), request)
   }
   if (searchType === 'semantic') {
     if (!queryEmbedding)
@@ -212,11 +213,11 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     return withSimilarity(db, byMeaning(queryEmbedding, limit), request)
   }
   if (searchType === 'hybrid') {
-    if (!queryText || !queryEmbedding)
+    if (!request.queryText || !queryEmbedding)
       throw new Error('queryText and queryEmbedding are required for hybrid search')
     if (!toTextQuery(queryText))
       return []
-    return withSimilarity(db, fuse([byWords(queryText, 2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit), request)
+    return withSimilarity(db, fuse([byWords(2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit), request)
   }
   throw new Error(`Invalid search type: ${searchType}`)
 }

@@ -70,13 +70,14 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
   const stores = createConnectionPool(openForUse, forgetDeletedWords)
   const workspaces = new Map<string, string>()
   const openPaths = new Set<string>()
+  const renewals = new WeakMap<DatabaseSync, Promise<void>>()
 
   /** A store of an older version gets its new index while it is in use. */
   function openForUse(path: string): DatabaseSync {
     const db = openStore(path, log)
     if (settings.writesStores) {
-      renewIndex(db, () => db.isOpen && stores.get(path) === db)
-        .catch(error => log.warn(`The index of ${path} could not be written anew:`, error))
+      renewals.set(db, renewIndex(db, () => db.isOpen && stores.get(path) === db)
+        .catch(error => log.warn(`The index of ${path} could not be written anew:`, error)))
     }
     return db
   }
@@ -265,7 +266,12 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     'knowledgeStackV2SqliteVec:getChunkCountForItemId': request => getChunkStats(storeOf(request), request.knowledgeStackId, request.itemId).totalChunks,
     'knowledgeStackV2SqliteVec:getChunkById': request => getChunk(storeOf(request), request.chunkId),
 
-    'knowledgeStackV2SqliteVec:search': request => searchStore(storeOf(request), request),
+    'knowledgeStackV2SqliteVec:search': async function (request) {
+      // Older indexes spell words in other letters than those of English in another way, and would miss them.
+      if (/\P{ASCII}/u.test(request.queryText ?? ''))
+        await renewals.get(storeOf(request))
+      return searchStore(storeOf(request), request)
+    },
 
     'knowledgeStackV2SqliteVec:getChunksWithOverlapInfo': request => listChunks(storeOf(request), request.knowledgeStackId, request.itemId),
     'knowledgeStackV2SqliteVec:getChunksWithOverlapInfoPaginated': request =>

@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { getLoadablePath } from '@photostructure/sqlite-vec'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
 import { compose, openKnowledge } from './knowledgeClient.ts'
 
 let knowledge: Knowledge
@@ -309,16 +309,19 @@ describe('the file of a store', () => {
     expect([await forget(), existsSync(storagePath)]).toEqual([{ success: true }, false])
   })
 
-  it('gets a new index where an older version has taken whole sentences for words', async () => {
-    await compose(knowledge, 'a', Array.from({ length: 150 }, (_, page) => [`新型QX${page}は来月`, [1, page]]))
+  it('gets a new index where an older version has taken whole sentences for words, and words in the spelling of the text', async () => {
+    await compose(knowledge, 'a', Array.from({ length: 150 }, (_, page) => [`新型QX${page}は来月 Łódź`, [1, page]]))
     await knowledge.stop()
     const db = new DatabaseSync(fileOf())
-    db.exec(`UPDATE knowledgeStackChunksFts SET chunkText = replace(chunkText, ' ', ''); DELETE FROM knowledgeStackMeta WHERE key = 'indexText'`)
+    db.exec(`
+      UPDATE knowledgeStackChunksFts SET chunkText = (SELECT chunkText FROM knowledgeStackChunks chunk WHERE chunk.rowid = knowledgeStackChunksFts.rowid);
+      UPDATE knowledgeStackMeta SET value = 'oneWidth' WHERE key = 'indexText'`)
     db.close()
     knowledge = openKnowledge({ userDataPath: knowledge.userDataPath })
     store = knowledge.store
     expect(await find('keyword', 'QX149')).toEqual([])
-    await vi.waitFor(async () => expect(await find('keyword', 'QX149')).toEqual(['a-149']), { timeout: 10_000 })
+    expect(await find('keyword', 'Łódź')).toHaveLength(30)
+    expect(await find('keyword', 'QX149')).toEqual(['a-149'])
   })
 
   it('may come from another program, whose rows have numbers of their own', async () => {
