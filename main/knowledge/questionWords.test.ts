@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, it } from 'vitest'
-import { createWordShare, toIndexText, toTextQuery } from './questionWords.ts'
+import { createWordShare, shortenUnknown, toIndexText, toTextQuery } from './questionWords.ts'
 
 it.each([
   ['flat of 80 m2', 'The flat has 80\u00A0m² and two rooms'],
@@ -30,4 +30,8 @@ it('lets a text pass that has the one thing which a question names, and none for
 
 it('takes raised digits for the same words', () => {
   expect(createWordShare('m2 10^5')('120 m² with 10⁵ cells')).toBe(1)
+})
+
+it('shortens words that no text has, but no names with digits', () => {
+  expect(shortenUnknown('Договір з Шевченком, uuidv4, 東京都庁舎前 known…', word => Number(word === 'known'))).toBe('Догов✂ з Шевчен✂, uuidv4, 東京都庁舎前 known…')
 })

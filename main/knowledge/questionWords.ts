@@ -17,8 +17,8 @@ function raiseDigits(term: string): string {
   return term.replace(/\^([-−]?\d+)|(?<=\p{L})\d+|\d+(?=\p{L})/gu, (found, power?: string) => (power ?? found).replace(/\d/g, digit => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!))
 }
 
-/** Most words of Indian languages have endings. */
-const IS_OPEN = /[\u0900-\u0DFF]{3}$/
+/** Words that `shortenUnknown` has cut, and those of Indian languages, most of which have endings. */
+const IS_OPEN = /✂\P{L}*$|[\u0900-\u0DFF]{3}$/u
 
 /** A word between quotation marks, so that nothing a user types is an operator. */
 const quote = (term: string): string => `"${writeVowelsAsLetters(term).replaceAll('"', '""')}"${IS_OPEN.test(term) ? ' *' : ''}`
@@ -65,6 +65,16 @@ const NAMES = /\b(?:[a-z]{2,}[-_]?\d{2,}|\d{5,}(?<!00))\b/g
 const NAMED_SHARE = 0.1
 
 const plain = (text: string): string => inOneSpelling(text.normalize('NFKC').toLowerCase())
+
+/** Whole words of letters alone: "uuidv4" is a name, of which no part is a word. */
+const LONG_WORDS = /(?<![\p{L}\p{M}\p{N}])[\p{L}\p{M}]{5,}(?![\p{L}\p{M}\p{N}])/gu
+
+/** Cuts the words of a question that no text has. Many languages decline names, too: the contract with "Шевченко" is asked for as that "з Шевченком". */
+export function shortenUnknown(text: string, countOf: (word: string) => number): string {
+  const words = (text.match(LONG_WORDS) ?? []).filter(word => !UNSPACED.test(word))
+  const unknown = new Set(longestWords(words).filter(word => countOf(plain(word)) === 0))
+  return text.replace(LONG_WORDS, word => unknown.has(word) ? `${word.slice(0, Math.ceil(word.length * 2 / 3))}✂` : word)
+}
 
 /**
  * How much of a question's words stands in a text, from 0 to 1. Long words count more, and so do rare ones where

@@ -2,7 +2,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 import type { Joint } from './questionWords.ts'
 import { inOneSpelling } from '#shared/oneSpelling.ts'
-import { createWordShare, longestWords, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
+import { createWordShare, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 import { createHeadFinder } from './tableHead.ts'
 
@@ -149,12 +149,20 @@ function fuse(lists: Hit[][]): Hit[] {
 /** In fewer chunks it is chance how often a word occurs. */
 const TELLING_COUNT = 1000
 
-/** How rare a word is among the chunks of a store. */
-function createRarity(db: DatabaseSync): (word: string) => number {
+/** In how many chunks of a store a word stands. */
+function createWordCount(db: DatabaseSync): (word: string) => number {
   db.exec('CREATE VIRTUAL TABLE IF NOT EXISTS temp.chunkWords USING fts5vocab (main, knowledgeStackChunksFts, row)')
-  const total = Math.max(TELLING_COUNT, Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total))
   const count = db.prepare('SELECT doc FROM temp.chunkWords WHERE term = ?')
-  return word => Math.log((1 + total) / Number(count.get(writeVowelsAsLetters(word))?.doc ?? 1))
+  return word => Number(count.get(writeVowelsAsLetters(word))?.doc ?? 0)
+}
+
+/** How rare a word is among the chunks of a store. One that stands nowhere counts as all that begin with it, since `shortenUnknown` may have cut it. */
+function createRarity(db: DatabaseSync): (word: string) => number {
+  const countOf = createWordCount(db)
+  const total = Math.max(TELLING_COUNT, Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total))
+  const longer = db.prepare('SELECT sum(doc) AS count FROM temp.chunkWords WHERE term >= :word AND term < :word || char(0x10FFFF)')
+  const countLonger = (word: string) => Math.min(total, Number(longer.get({ word: writeVowelsAsLetters(word) })!.count))
+  return word => Math.log((1 + total) / (countOf(word) || countLonger(word) || 1))
 }
 
 /** The order stays as the search has found it. */
@@ -178,6 +186,7 @@ function withSimilarity(
 export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const { knowledgeStackId, searchType, queryEmbedding, matchCount } = request
   const queryText = inOneSpelling(request.queryText ?? '')
+  const shortened = { ...request, queryText: shortenUnknown(queryText, createWordCount(db)) }
   const limit = Math.min(matchCount, MAX_HITS)
   /** Asks for more candidates when copies, or documents that are left out, take places among the best. */
   const collect = (find: (asked: number) => Candidate[], count: number) => {
@@ -193,7 +202,7 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     const hits = collect(asked => findByWords(db, knowledgeStackId, queryText, asked), count)
     if (hits.length > 0)
       return hits
-    const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, queryText, asked, ' OR '), partialCount)
+    const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, shortened.queryText, asked, ' OR '), partialCount)
     const numbered = collect(asked => findByNumbers(db, knowledgeStackId, queryText, asked), MOST_NUMBERED_HITS)
     // Of another question to the index, scores cannot be compared.
     const comparable = numbered.map(hit => ({ ...hit, score: best?.score ?? hit.score }))
@@ -205,19 +214,19 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
   if (searchType === 'keyword') {
     if (!request.queryText)
       throw new Error('queryText is required for keyword search')
-    return withSimilarity(db, byWords(limit), request)
+    return withSimilarity(db, byWords(limit), shortened)
   }
   if (searchType === 'semantic') {
     if (!queryEmbedding)
       throw new Error('queryEmbedding is required for semantic search')
-    return withSimilarity(db, byMeaning(queryEmbedding, limit), request)
+    return withSimilarity(db, byMeaning(queryEmbedding, limit), shortened)
   }
   if (searchType === 'hybrid') {
     if (!request.queryText || !queryEmbedding)
       throw new Error('queryText and queryEmbedding are required for hybrid search')
     if (!toTextQuery(queryText))
       return []
-    return withSimilarity(db, fuse([byWords(2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit), request)
+    return withSimilarity(db, fuse([byWords(2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit), shortened)
   }
   throw new Error(`Invalid search type: ${searchType}`)
 }

@@ -53,10 +53,11 @@ describe('search', () => {
     ['words without their vowel signs', 'أخيرا', ['a-3']],
     ['words with them', 'שָׁלוֹם', ['a-3']],
     ['a Hebrew word behind a hyphen', 'ספר', ['a-3']],
+    ['a name in another case', 'Договір з Шевченком', ['a-2']],
     ['nothing by signs alone', '--- *', []],
     ['nothing by blanks', '  ', []],
   ])('finds %s', async (_, query, expected) => {
-    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta', [0, 1]], ['alpha gamma', [-1, 0]], ['وصلت أخيرًا שלום בית־ספר', [0, -1]]])
+    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta', [0, 1]], ['alpha gamma: Шевченко', [-1, 0]], ['وصلت أخيرًا שלום בית־ספר', [0, -1]]])
     expect((await find('keyword', query)).sort()).toEqual(expected)
   })
 
