@@ -1,12 +1,9 @@
-/** Signs that a search ignores: accents, the vowel signs of Hebrew and Arabic, what colours an emoji, and invisible signs such as soft hyphens. The vowels of Hindi and Thai are letters. */
-const ACCENTS = '[\\u0300-\\u036F\\u0591-\\u05BD\\u05BF\\u05C1\\u05C2\\u05C4\\u05C5\\u05C7\\u064B-\\u0655\\u0670\\uFE0F\\u00AD\\u200B-\\u200F]'
-const ANY_ACCENT = new RegExp(ACCENTS, 'g')
+import { inOneSpelling, joinPairs, PAIRS, WEIGHTLESS, withoutWeightless } from './oneSpelling.ts'
 
 /** The ranges with signs that count as others: capitals, letters with accents, wide and narrow ones, curly quotes, small numbers as in "CO₂". */
 const BLOCKS = [
   [0x21, 0x2AF],
-  [0x370, 0x6D3],
-  [0x1E00, 0x1FFF],
+  [0x370, 0x1FFF],
   [0x2010, 0x2020],
   [0x2070, 0x209C],
   [0x2126, 0x212B],
@@ -14,8 +11,8 @@ const BLOCKS = [
   [0x3001, 0x30FF],
   [0xFF01, 0xFF9F],
 ] as const
-/** Signs that Unicode does not take apart, behind what they count as. */
-const ALSO = ['oø', 'lł', 'dđð', 'iı', 'σς', '\'‘’‚‛', '"“”„‟«»', '-‐‑‒–—―−']
+/** Quotes and dashes, behind what they count as. */
+const ALSO = ['\'‘’‚‛', '"“”„‟«»', '-‐‑‒–—―−']
 /** Japanese letters of half the width, which have their accents behind them. */
 const NARROW = /[\uFF61-\uFF9F]+/g
 const PLAIN = new Map(ALSO.flatMap(([plain, ...others]) => others.map(other => [other, plain!])))
@@ -32,10 +29,6 @@ const IN_SEVERAL: Record<string, string> = {
   'ffl': 'ﬄ',
   '...': '…',
 }
-/** Letters of Indian scripts that `normalize` always takes apart, though many keyboards write them as one sign. */
-const NEVER_JOINED = '\u0958\u0959\u095A\u095B\u095C\u095D\u095E\u095F\u09DC\u09DD\u09DF\u0A33\u0A36\u0A59\u0A5A\u0A5B\u0A5E\u0B5C\u0B5D'
-for (const letter of NEVER_JOINED)
-  IN_SEVERAL[letter.normalize()] = letter
 /** French has a blank before these, and German before "%". Many leave it out. */
 const AFTER_BLANK = /^[?!:;%€]$/
 
@@ -44,17 +37,14 @@ export const MAX_TYPED = 1000
 const KEPT_QUERIES = 20
 const [BEFORE_HIT, EXCERPT] = [20, 80]
 
-function plainFormOf(sign: string): string {
-  const letters = sign.normalize('NFKD').toLowerCase().normalize('NFKD').replace(ANY_ACCENT, '')
-  return PLAIN.get(letters) ?? letters
-}
-
 /** Gives each sign an expression for all signs that count as the same. */
 function makeClasses(): Map<string, string> {
   const signs = BLOCKS.flatMap(([first, last]) => Array.from({ length: last - first + 1 }, (_, at) => String.fromCharCode(first + at)))
-  return new Map(Map.groupBy(signs, plainFormOf).values().flatMap((alike) => {
-    const all = `[${alike.join('').replace(/[\\\]^-]/g, '\\$&')}]`
-    return alike.map(sign => [sign, all] as const)
+  // All at once, since one by one takes half as long again.
+  const plain = inOneSpelling(signs.join('\n').normalize('NFKC').toLowerCase()).split('\n')
+  return new Map(Map.groupBy(signs.keys(), at => PLAIN.get(plain[at]!) ?? plain[at]).values().flatMap((alike) => {
+    const all = `[${alike.map(at => signs[at]).join('').replace(/[\\\]^-]/g, '\\$&')}]`
+    return alike.map(at => [signs[at]!, all] as const)
   }))
 }
 /** Made at the first search, since it takes some milliseconds. */
@@ -63,8 +53,9 @@ let classes: Map<string, string> | undefined
 /** Finds a sign in both its forms: in the names of files from a Mac each accent is a sign of its own, in Japanese and Korean as well. */
 function formsOf(sign: string): string {
   classes ??= makeClasses()
-  const [whole, ...parts] = [sign, ...sign.normalize('NFD').replace(ANY_ACCENT, '')].map(part => classes!.get(part) ?? part)
-  return `${parts.length > 1 ? `(?:${whole}|${parts.join('')})` : whole}${ACCENTS}*`
+  const [whole, ...parts] = [sign, ...withoutWeightless(sign.normalize('NFD'))].map(part => classes!.get(part) ?? part)
+  const apart = PAIRS.find(([letter]) => whole!.includes(letter))?.[1].source ?? (parts.length > 1 && parts.join(''))
+  return `${apart ? `(?:${whole}|${apart})` : whole}${WEIGHTLESS}*`
 }
 
 function sourceOfPiece(piece: string): string {
@@ -78,8 +69,8 @@ function sourceOfPiece(piece: string): string {
 
 /** The source of an expression that fits what was typed in each of its spellings: in capitals or not, with accents or without, with any quotes, dashes and blanks. */
 export function sourceOfTyped(typed: string): string {
-  const text = typed.slice(0, MAX_TYPED).replace(NARROW, letters => letters.normalize('NFKC')).normalize('NFC').replace(ANY_ACCENT, '')
-  const pieces = text.match(/\s+|ss|[aou]e|ff?[il]|ff|\.{3}|\S[\u093C\u09BC\u0A3C\u0B3C]?/giu) ?? []
+  const text = joinPairs(withoutWeightless(typed.slice(0, MAX_TYPED).replace(NARROW, letters => letters.normalize('NFKC')).normalize('NFC')))
+  const pieces = text.match(/\s+|ss|[aou]e|ff?[il]|ff|\.{3}|\S/giu) ?? []
   return pieces.map((piece, at) => (at > 0 && AFTER_BLANK.test(piece) ? '\\s?' : '') + sourceOfPiece(piece)).join('')
 }
 

@@ -25,6 +25,9 @@ it('finds messages by words, whatever signs one types', async () => {
   await db.insert(messages).values({ id: 'e', chatSplitId: 's', role: 'user', content: { text: 'وصل أخيرًا إلى البيت' } })
   for (const text of ['أخيرا', 'أخيرًا البيت', 'وصل'])
     expect(await find(text)).toEqual(['e'])
+  const names = { capitals: 'YILMAZ', small: 'Yılmaz', gift: 'दान', day: 'दिन' }
+  await db.insert(messages).values(Object.entries(names).map(([id, text]) => ({ id, chatSplitId: 's', role: 'user', content: { text } })))
+  expect([await find('yılmaz'), await find('दान')]).toEqual([['capitals', 'small'], ['gift']])
   const others = { f: 'Im Kaufhaus in der Langen Straße', g: 'getUserName() in C++ 😀', h: 'cc', i: 'The café in Łódź: “don’t”' }
   await db.insert(messages).values(Object.entries(others).map(([id, text]) => ({ id, chatSplitId: 's', role: 'user', content: { text } })))
   // What the program asks a member of a crew repeats the user's words.

@@ -6,15 +6,6 @@ import { UNSPACED } from '#ui/core/texts/unspacedScripts.ts'
 import { getWorkspaceSearchDb } from '../database/workspaceDb.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '../schema/schema.ts'
 
-/** The index cuts Arabic and Hebrew words at their vowel signs. Most texts have only the one before a last alef, if any. */
-function termOf(word: string): string {
-  if (!/[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(word))
-    return `"${word}"*`
-  const bare = word.replace(/\p{M}/gu, '')
-  const forms = new Set([`"${word}"*`, `"${bare}"*`, ...bare.length > 1 && bare.endsWith('ا') ? [`"${bare.slice(0, -1)} ا"`] : []])
-  return `(${[...forms].join(' OR ')})`
-}
-
 /** Whether the program itself has written the message, to ask a member of a crew. */
 const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
 
@@ -40,12 +31,10 @@ export async function searchMessages(text: string, limit: number) {
     if (/[^\p{L}\p{N}\p{M}\s]/u.test(text))
       await collect(sql`holdsWords(content, ${text})`)
     if (rows.size === 0 && words.length > 0) {
-      // In scripts without blanks, the index takes everything between two signs for one word.
-      if (!UNSPACED.test(text))
-        await collect(sql`search MATCH ${words.map(termOf).join(' AND ')}`)
+      // In scripts without blanks, the index takes everything between two signs for one word. In others, it cuts words at their vowel signs.
+      if (!UNSPACED.test(text) && !/\p{M}/u.test(text.normalize()))
+        await collect(sql`search MATCH ${words.map(word => `"${word}"*`).join(' AND ')}`)
       if (rows.size < limit)
-        await collect(and(...words.map(word => sql`content LIKE ${`%${word}%`}`)))
-      if (rows.size === 0)
         await collect(sql`holdsWords(content, ${words.join(' ')})`)
     }
 
