@@ -80,6 +80,14 @@ describe('a provider made of its record', () => {
     expect(server.requests.map(({ path, body }) => [path, body.store])).toEqual([['/openai/chat/completions', undefined], ...Array.from({ length: 3 }, () => ['/openai/responses', false])])
   })
 
+  it.each(['groq', 'azure'])('takes what open models think at %s out of their text', async (providerId) => {
+    const message = { role: 'assistant', content: '<think>So</think>Yes' }
+    server = await startStandIn((_, response) => sendJson(response, { id: 'c', created: 1, model: 'm', choices: [{ index: 0, message, finish_reason: 'stop' }] }))
+    const provider = (await buildLanguageModelProvider(record({ providerId, credentials: { apiKey: 'k' }, extras: { inferenceEndpoint: server.address } }))).unwrap()
+    const { text, reasoningText } = await generateText({ model: provider.metadata.coreLanguageModel('m'), prompt: 'Hi' })
+    expect({ text, reasoningText }).toEqual({ text: 'Yes', reasoningText: 'So' })
+  })
+
   it('does without the summary of the reasoning where the account gets none', async () => {
     const refusal = { error: { message: 'Your organization must be verified to generate reasoning summaries.', param: 'reasoning.summary' } }
     server = await startStandIn(({ body }, response) => sendJson(response, body.reasoning.summary ? refusal : { error: { message: 'Other' } }, 400))

@@ -25,6 +25,8 @@ export type VendorProvider = Partial<Omit<ProviderV4, 'languageModel'>> & {
   direct?: DirectAccess
 }
 
+type ChatProvider = VendorProvider & Required<Pick<VendorProvider, 'languageModel'>>
+
 /** A record's own settings, with the values of environment variables filled in. */
 interface VendorSettings {
   credentials: ProviderCredentials
@@ -87,7 +89,7 @@ function requireEndpoint({ baseURL }: Connection): string {
 const withPath = (address: string, path: string) => new URL(address).pathname === '/' ? address.replace(/\/+$/, '') + path : address
 
 /** Takes out the reasoning that open models write into their text: some servers leave it there. */
-async function withThinkTags(provider: VendorProvider & Pick<Required<VendorProvider>, 'languageModel'>): Promise<VendorProvider> {
+async function withThinkTags(provider: ChatProvider): Promise<ChatProvider> {
   const [{ wrapLanguageModel }, { thinkTagReasoningMiddleware }] = await Promise.all([import('ai'), import('../adapters/thinkTagMiddleware.ts')])
   const languageModel: VendorProvider['languageModel'] = (modelId, params) =>
     wrapLanguageModel({ model: provider.languageModel(modelId, params), middleware: thinkTagReasoningMiddleware() })
@@ -159,9 +161,11 @@ async function azure({ baseURL, apiKey, headers, fetch, extras }: Connection): P
   const chat = createAzure({ ...settings, apiVersion, useDeploymentBasedUrls: isDated })
   const current = isDated ? createAzure(settings) : chat
   const asked = new Set<string>()
+  // Open models are asked through the chat interface alone.
+  const { languageModel: chatModel } = await withThinkTags({ languageModel: modelId => chat.chat(modelId) })
   return {
     ...chat,
-    languageModel: modelId => isDated ? chat.chat(modelId) : withResponsesWhereAsked(chat.chat(modelId), current.responses(modelId), asked),
+    languageModel: modelId => isDated ? chatModel(modelId) : withResponsesWhereAsked(chatModel(modelId), current.responses(modelId), asked),
     responses: modelId => current.responses(modelId),
   }
 }
@@ -197,7 +201,7 @@ const vendors: Record<VendorId, (connection: Connection) => Promise<VendorProvid
     })
   },
   deepseek: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/deepseek')).createDeepSeek({ baseURL, apiKey, headers, fetch }),
-  groq: async ({ baseURL, apiKey, headers, fetch }) => (await import('@ai-sdk/groq')).createGroq({ baseURL, apiKey, headers, fetch }),
+  groq: async ({ baseURL, apiKey, headers, fetch }) => withThinkTags((await import('@ai-sdk/groq')).createGroq({ baseURL, apiKey, headers, fetch })),
   xai: async (connection) => {
     const { baseURL, apiKey, headers, fetch } = connection
     return Object.assign((await import('@ai-sdk/xai')).createXai({ baseURL, apiKey, headers, fetch }), {
