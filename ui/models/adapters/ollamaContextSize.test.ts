@@ -43,6 +43,12 @@ it('finds out once what a server takes by itself, not after every start', async 
   expect([await chooseAfterStart(), loads]).toEqual([32_768, [32_768]])
 })
 
+it('has room for a table of numbers, of which each digit may be a token', async () => {
+  const { chooseContextSize } = await import('./ollamaContextSize.ts')
+  const message = { role: 'user', content: '7'.repeat(12_000), images: [] }
+  expect(await chooseContextSize({ server, modelId: 'table', messages: [message] })).toBe(16_384)
+})
+
 it('keeps to the least that had to be asked for when chats ask at once', async () => {
   const { chooseContextSize, lowerContextSize } = await import('./ollamaContextSize.ts')
   loads = []

@@ -44,6 +44,12 @@ export function lowerContextSize(baseURL: string, modelId: string, refused: numb
   return refused > DEFAULT_SIZE
 }
 
+/** Many models take each digit for a token of its own. */
+function tokensOf(text: string): number {
+  const others = text.replace(/\d+/g, '')
+  return text.length - others.length + new TextEncoder().encode(others).length / BYTES_PER_TOKEN
+}
+
 const loadedModelsSchema = z.object({ models: z.array(z.object({ name: z.string(), context_length: z.number().optional() })) })
 
 interface ContextQuestion {
@@ -119,7 +125,7 @@ export async function chooseContextSize(question: ContextQuestion): Promise<numb
   const { server: { baseURL }, modelId, messages, tools, replyTokens = REPLY_TOKENS, maxContextSize } = question
   const text = JSON.stringify([messages.map(({ images, ...message }) => message), tools])
   const pictures = messages.reduce((sum, { images = [] }) => sum + images.length, 0)
-  const needed = new TextEncoder().encode(text).length / BYTES_PER_TOKEN + pictures * TOKENS_PER_PICTURE + replyTokens
+  const needed = tokensOf(text) + pictures * TOKENS_PER_PICTURE + replyTokens
   const key = keyOf(baseURL, modelId)
   if (needed <= DEFAULT_SIZE && !asked.has(key))
     return undefined
