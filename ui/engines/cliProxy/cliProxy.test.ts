@@ -12,7 +12,9 @@ import { PASSPHRASE_META_KEY } from '#ui/data/settings/settingKeys.ts'
 import { saveSettingValueByKey } from '#ui/data/settings/settingRows.ts'
 import { saveLanguageModelConfig } from '#ui/models/records/languageModelConfigs.ts'
 import { addLanguageModelProviders, fetchLanguageModelProviders } from '#ui/models/records/languageModelProviders.ts'
+import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useCLIProxyStore } from './cliProxyStore.ts'
+import { startCLIProxy } from './startCLIProxy.ts'
 import { syncCLIProxyProviders } from './syncCLIProxyProviders.ts'
 
 vi.mock('#ui/data/workspaces/workspacesStore.ts', () => ({
@@ -26,6 +28,7 @@ const account = (providerKey: string, authenticated = true) => ({ name: provider
 const desktop = {
   isRunning: true,
   apiKey: 'key',
+  version: '7.2.0',
   accounts: [] as ReturnType<typeof account>[],
   /** The proxy's models, each with its maker. Without a list it fails. */
   models: undefined as Record<string, string> | undefined,
@@ -43,7 +46,7 @@ beforeEach(async () => {
   })
   vi.stubGlobal('desktopApi', {
     get: async () => ({
-      info: { isInstalled: true, isRunning: desktop.isRunning, endpoint: server.address },
+      info: { isInstalled: true, isRunning: desktop.isRunning, endpoint: server.address, serviceVersion: desktop.version },
       authenticatedServices: desktop.accounts,
       configs: DEFAULT_ZIVU_CLI_PROXY_CONFIG,
       apiKey: desktop.apiKey,
@@ -122,6 +125,15 @@ describe('the providers of coding services', () => {
     expect((await providers()).filter(({ providerId }) => providerId === 'zivuCliProxy-openai')).toMatchObject([{ id: kept!.id, name: 'Mine', extras: { inferenceEndpoint: server.address, hide: true }, models: older.models }])
     expect(await repoFetchOneModelConfig({ providerId: kept!.id, modelId: 'gpt-6-luna' })).toMatchObject({ logo: 'moon.png' })
   })
+})
+
+it('brings chats the models that come with an update', async () => {
+  await startCLIProxy()
+  const knows = (modelId: string) => vi.waitFor(() => expect(useLanguageModelsRegistryStore().findModelAndProvider({ modelId, providerId: 'zivuCliProxy-openai' }).model).toBeDefined())
+  await knows('gpt-6-luna')
+  Object.assign(desktop, { version: '7.3.0', models: { ...desktop.models, 'gpt-7-sol': 'openai' } })
+  await useCLIProxyStore().refresh()
+  await knows('gpt-7-sol')
 })
 
 it('shows the code of a sign-in until that one ends', () => {

@@ -11,8 +11,13 @@ export async function startCLIProxy(): Promise<void> {
   const proxy = useCLIProxyStore()
   proxy.listen()
   const bringIfRunning = () => proxy.isRunning && void bringProxyModels()
+  /** Changes with all that may bring other models, such as an update of the proxy. */
+  function servedNow(): string | false {
+    const { info, apiKey } = proxy.state ?? {}
+    return proxy.isRunning && `${info?.endpoint} ${apiKey} ${info?.serviceVersion}`
+  }
   // Immediate, since the settings may have loaded the proxy's state already.
-  watch([() => proxy.isRunning && `${proxy.state?.info.endpoint} ${proxy.state?.apiKey}`, () => proxy.mayAddProviders], bringIfRunning, { immediate: true })
+  watch([servedNow, () => proxy.mayAddProviders], bringIfRunning, { immediate: true })
   useEventBus(BUS_MESSAGES.SYNC_ENCRYPTION_STATUS).on(bringIfRunning)
   requireDesktopApi().on(ZIVU_CLI_PROXY_IPC_CHANNELS.ON_AUTH_CHANGE, async () => {
     await proxy.refresh()
