@@ -71,8 +71,11 @@ it('shows what changes in the folder while an agent works there, and touches not
   expect(git('log', '-1', '--format=%s')).toBe('Notes of the agent\n')
 
   // The panel also shows what the agent of another split changes in the folder.
+  const newSplit = page.getByRole('button', { name: 'New Split Chat' })
+  // With less room, the changes would take the place of the conversation.
+  expect(await newSplit.count()).toBe(0)
   await page.setViewportSize({ width: 1900, height: 900 })
-  await page.getByRole('button', { name: 'New Split Chat' }).click()
+  await newSplit.click()
   const panel = page.getByRole('complementary', { name: 'Workspace Git Diff' })
   await expect.poll(() => page.locator('section[id^="split-"]').count()).toBe(2)
   await composer.last().fill('edit')

@@ -2,6 +2,7 @@ import type { Room, SettingsSearchEntry } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_AGENT_MODE } from '#ui/core/conversations/conversationTypes.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { crowdedSplitIds } from './git/diffPanel.ts'
 
 function entry(id: string, name: string, words: string[] = []): SettingsSearchEntry {
   return { id, title: `settings.agentMode.${name}.title`, description: `settings.agentMode.${name}.subtitle`, words: () => words }
@@ -22,6 +23,7 @@ export const agent: Room = {
     newTitle: 'agentMode.newAgentSession',
     isDesktopOnly: true,
     isSyncOff: true,
+    mayAddSplit: () => crowdedSplitIds.size === 0,
     body: () => import('./page/AgentModeChatSplit.vue'),
     bar: () => import('./page/AgentModeSplitActions.vue'),
   }],
