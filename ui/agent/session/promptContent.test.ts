@@ -106,6 +106,19 @@ it('sends the end of earlier files, the last of their pictures, and those of the
   expect(others).toHaveLength(23)
 })
 
+it('says which picture is which where the prompt calls them by name, also behind earlier ones', async () => {
+  const pictureNames = ['before.png', 'after.png']
+  onTestFinished(openRoomForTest({ answers: {
+    buildAttachmentPromptParts: async () => ({ pictureNames, imageParts: pictureNames.map(image => ({ type: 'image' as const, image })) }),
+  } }))
+  const session = { id: 's', agentId: 'claude', availableCommands: [], promptCapabilities: { image: true, embeddedContext: true } } as unknown as ACPSessionInfo
+  const [earlier, attachments] = [[{ id: 'old', isSelected: true }], [{ id: 'a', isSelected: true }]]
+  const request = { prompt: 'Compare before.png with after.png', attachments, session, isFirst: false, signal: new AbortController().signal }
+  const told = async (earlierFiles = earlier) => (await buildPromptRequest({ ...request, earlierFiles })).attachments!.map((block: any) => block.resource?.text ?? block.data)
+  expect(await told([])).toEqual(['[Attached picture 1 is before.png]\n[Attached picture 2 is after.png]', ...pictureNames])
+  expect(await told()).toEqual([...pictureNames, '[Attached picture 3 is before.png]\n[Attached picture 4 is after.png]', ...pictureNames])
+})
+
 it('sends both ends of a long file, and says where the rest lies', async () => {
   await saveAttachments([{ id: 'a', name: 'build.log', fileId: '1-build.log', type: 'document' }])
   vi.stubGlobal('desktopApi', { sendAndReceive: async (_: string, { path }: { path: string }) => `/home/ada/${path}` })

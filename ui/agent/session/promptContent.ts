@@ -1,8 +1,10 @@
 import type { ACPSessionInfo, SendPromptRequest, UserPersonaMemoryPayload } from '#shared/channels/agents.ts'
 import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
+import type { AttachmentPromptParts } from '#ui/chat/request/requestSteps.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { formsOf } from '#ui/chat/quickCommands/useTypedSign.ts'
+import { nameCalled } from '#ui/chat/request/userMessage.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
@@ -50,27 +52,32 @@ async function tellPlaces(attachments: AttachmentReference[], attachmentsPath: s
   ].join('\n')
 }
 
+function toBlock(kind: string, text: string, { embeddedContext }: PromptCapabilities) {
+  return embeddedContext
+    ? { type: 'resource', resource: { uri: `vorn://attachments/${kind}`, mimeType: 'text/plain', text } }
+    : { type: 'text', text }
+}
+
 async function buildBlocks(
   attachments: AttachmentReference[],
-  { image, embeddedContext }: PromptCapabilities,
+  capabilities: PromptCapabilities,
   signal: AbortSignal,
   isEarlier = false,
-): Promise<unknown[]> {
+): Promise<{ texts: unknown[], pictures: unknown[], parts?: AttachmentPromptParts }> {
+  const { image, embeddedContext } = capabilities
   const slug = useWorkspacesStore().activeWorkspace?.slug
   if (attachments.length === 0 || !slug)
-    return []
+    return { texts: [], pictures: [] }
   const build = answerOf('buildAttachmentPromptParts')
   const attachmentsPath = fullWorkspaceAttachmentsPath(slug)
-  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = await build?.(attachments, attachmentsPath, signal) ?? {}
+  const parts = await build?.(attachments, attachmentsPath, signal) ?? {}
+  const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = parts
   const isCut = !isEarlier && [filePart, webpagePart, youTubeLinkPart].some(whole => whole && whole.length > MOST_CHARACTERS)
   const places = isCut ? await tellPlaces(attachments, attachmentsPath) : undefined
   const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart], ['places', places]].flatMap(([kind, whole]) => {
     if (!whole)
       return []
-    const text = isEarlier ? cutText(whole, MOST_EARLIER_CHARACTERS, endOf) : cutText(whole, MOST_CHARACTERS)
-    return [embeddedContext
-      ? { type: 'resource', resource: { uri: `vorn://attachments/${kind}`, mimeType: 'text/plain', text } }
-      : { type: 'text', text }]
+    return [toBlock(kind!, isEarlier ? cutText(whole, MOST_EARLIER_CHARACTERS, endOf) : cutText(whole, MOST_CHARACTERS), capabilities)]
   })
   const pictures = (isEarlier ? imageParts.slice(-MOST_EARLIER_PICTURES) : imageParts).map(({ image: data, mediaType: mimeType = 'image/png' }, index) => {
     if (image)
@@ -79,7 +86,7 @@ async function buildBlocks(
       ? { type: 'resource', resource: { uri: `vorn://attachments/images/${index + 1}`, mimeType, blob: data } }
       : { type: 'text', text: '[The user has attached a picture, which this agent cannot see.]' }
   })
-  return [...texts, ...pictures]
+  return { texts, pictures, parts }
 }
 
 /** A missing skill is no reason to hold a prompt back. */
@@ -137,12 +144,13 @@ export async function buildPromptRequest(
   const text = withNarrowMentions(prompt, session)
   const capabilities = session.promptCapabilities ?? {}
   const filesBefore = standsAlone ? [] : earlierFiles.filter(earlier => !attachments.some(({ id }) => id === earlier.id))
-  const [earlierBlocks, ownBlocks, skills] = await Promise.all([
+  const [before, own, skills] = await Promise.all([
     buildBlocks(filesBefore, capabilities, signal, true),
     buildBlocks(attachments, capabilities, signal),
     isFirst && !standsAlone ? findSkills(session.agentId) : undefined,
   ])
-  const blocks = [...earlierBlocks, ...ownBlocks]
+  const names = nameCalled(prompt, own.parts, before.pictures.length)
+  const blocks = [...before.texts, ...before.pictures, ...own.texts, ...names ? [toBlock('names', names, capabilities)] : [], ...own.pictures]
   const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined
   return {
     sessionId: session.id,

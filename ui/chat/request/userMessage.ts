@@ -54,7 +54,7 @@ export async function userMessage(
 }
 
 /** Tells which of several pictures is which, where the prompt calls them by their names. Pasted ones are all called "image.png". Drawings of the reply before may come first. */
-function nameCalled(prompt: string, { imageParts = [], pictureNames = [] }: AttachmentPromptParts = {}, countBefore = 0): string {
+export function nameCalled(prompt: string, { imageParts = [], pictureNames = [] }: AttachmentPromptParts = {}, countBefore = 0): string {
   const isCalled = (name: string) => name !== 'image.png' && prompt.toLowerCase().includes(name.replace(/\.\w+$/, '').toLowerCase())
   // A picture that could not be read is missing among the parts, so that the others cannot be told apart.
   const names = imageParts.length > 1 && imageParts.length === pictureNames.length ? pictureNames : []
