@@ -45,11 +45,13 @@ const RETRY_DELAY_MS = 1000
 /** After a longer call there is no second attempt, since each is paid for. */
 const LONGEST_REPEATED_MS = 10_000
 
-interface ShadowRunRequest {
+export interface ShadowRunRequest {
   shadowPersona: ShadowPersonaRow
   conversationId: string
   splitIds: readonly string[]
   signal: AbortSignal
+  /** Called as soon as it is known which model reads the conversation. */
+  onModel: (modelInfo: ModelInfo) => void
   onText: (text: string) => void
 }
 
@@ -121,7 +123,9 @@ async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNod
 }
 
 /** Lets the persona read what the splits said and answers its analysis, which is not stored yet. */
-export async function runShadowPersona({ shadowPersona, conversationId, splitIds, signal, onText }: ShadowRunRequest): Promise<NewShadowPersonaOutput> {
+export async function runShadowPersona(
+  { shadowPersona, conversationId, splitIds, signal, onModel, onText }: ShadowRunRequest,
+): Promise<NewShadowPersonaOutput> {
   const startedAt = performance.now()
   const { config } = shadowPersona
   const persona = await findPersonaInForce(shadowPersona.personaId)
@@ -132,6 +136,7 @@ export async function runShadowPersona({ shadowPersona, conversationId, splitIds
   if (!splits.some(({ messages }) => messages.some(({ role }) => role !== 'system')))
     throw new Error(t('shadowPersonas.nothingSaid'))
   const modelInfo = await findModel(persona, splits)
+  onModel(modelInfo)
 
   // Question and answer are not stored: what the steps find for them must not change the watched conversation.
   const node = (role: string, text: string): MessageNode => ({

@@ -142,6 +142,21 @@ it('reads a reply again that was still being written', async () => {
   await vi.waitFor(() => expect(outputs()).toHaveLength(2), { timeout: 5000 })
 })
 
+it('gives a slow model of the user\'s own its time, before its first word and after', async () => {
+  const { store, outputs } = await openWatchedChat('manual')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.mocked(streamUnstoredReply).mockImplementationOnce(async ({ onGenerate }) => {
+    const reply = { refId: 'run', status: 'finishedStreaming' as const, parts: [{ type: 'text' as const, text: 'Noted' }] }
+    vi.advanceTimersByTime(5 * 60_000)
+    onGenerate(reply)
+    vi.advanceTimersByTime(5 * 60_000)
+    return reply
+  })
+  await store.triggerProcessing()
+  expect(outputs()).toMatchObject([{ content: 'Noted' }])
+})
+
 it.each([
   ['asks once more when a call fails soon', 1, 2],
   ['asks no second time when a call fails late, which may have to be paid for', 60, 1],

@@ -1,7 +1,9 @@
 import type { ComputedRef, Ref } from 'vue'
 import type { Result } from '#ui/core/result.ts'
+import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ShadowPersonaSettings } from '#ui/data/schema/personaRecords.ts'
 import type { ShadowPersonaQueueRow, ShadowPersonaRow } from '#ui/data/schema/schema.ts'
+import type { ShadowRunRequest } from './runShadowPersona.ts'
 import { until, useTimeoutFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { untilAborted } from '#shared/untilAborted.ts'
@@ -16,6 +18,7 @@ import { logError } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useWorkspaceLockStore } from '#ui/data/lock/workspaceLockStore.ts'
 import { addToShadowPersonaQueue, createShadowPersonaOutput, listShadowPersonaQueue, removeFromShadowPersonaQueue } from '#ui/data/personas/shadowPersonas.ts'
+import { timeFor } from '#ui/models/call/timeFor.ts'
 import { formatModelErrorMessage } from '#ui/models/oneShot/modelErrorMessages.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
 import { isRunDue } from './shadowContext.ts'
@@ -45,7 +48,7 @@ interface ShadowSurroundings {
 
 /** Replies may follow each other, as those of a crew do: one run reads them all. */
 const QUIET_MS = 1000
-/** A model on the user's machine needs this long, even if the shadow persona allows less. */
+/** A run may take this long, even if the shadow persona allows less. */
 const LEAST_TIME_LIMIT_MS = 60_000
 /** How long a reply may pause once it has begun. */
 const LONGEST_SILENCE_MS = 90_000
@@ -88,7 +91,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
   async function process(
     item: ShadowPersonaQueueRow,
     shadowPersona: ShadowPersonaRow,
-    { replies, ...request }: { replies: number, splitIds: string[], signal: AbortSignal, onText: (text: string) => void },
+    { replies, ...request }: { replies: number } & Omit<ShadowRunRequest, 'shadowPersona' | 'conversationId'>,
   ): Promise<void> {
     const { runShadowPersona } = await import('./runShadowPersona.ts')
     const output = await untilAborted(runShadowPersona({ shadowPersona, conversationId: item.conversationId, ...request }), request.signal)
@@ -135,8 +138,16 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       },
     }
     const giveUp = () => stopper.abort(new Error(t('oneShot.shadowPersonaTooSlow')))
-    const limit = useTimeoutFn(giveUp, Math.max(shadowPersona?.config.maxProcessingTimeMs ?? 0, LEAST_TIME_LIMIT_MS))
-    const silence = useTimeoutFn(giveUp, LONGEST_SILENCE_MS, { immediate: false })
+    let model: ModelInfo | undefined
+    const limit = useTimeoutFn(giveUp, () => Math.max(shadowPersona?.config.maxProcessingTimeMs ?? 0, timeFor(model, LEAST_TIME_LIMIT_MS)))
+    const silence = useTimeoutFn(giveUp, () => timeFor(model, LONGEST_SILENCE_MS), { immediate: false })
+    const onModel = (found: ModelInfo) => {
+      if (stopper.signal.aborted)
+        return
+      model = found
+      // From now on the limit is that of the model.
+      limit.start()
+    }
     const onText = (text: string) => {
       if (stopper.signal.aborted)
         return
@@ -150,7 +161,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       if (shadowPersona) {
         await runJob({ name: shadowPersona.name, isQuiet: true, leaving: 'stop' }, ({ signal }) => {
           signal.addEventListener('abort', () => isPageLeft = true)
-          return process(item, shadowPersona, { replies, splitIds, signal: AbortSignal.any([signal, stopper.signal]), onText })
+          return process(item, shadowPersona, { replies, splitIds, signal: AbortSignal.any([signal, stopper.signal]), onModel, onText })
         })
       }
     }
