@@ -10,6 +10,7 @@ import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { fetchAgentModePlans, insertAgentModePlans } from '#ui/data/conversations/agentModePlans.ts'
 import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { textOfMessage } from '#ui/data/conversations/messageContent.ts'
 import { fetchChatSplitMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
@@ -129,7 +130,11 @@ it('goes on with a reply in the middle of which the page was loaded anew', async
   await ask(agent, 'One', 'It be')
   const reply = (await fetchChatSplitMessages(splitId)).at(-1)!
   await updateConversationTextMessage(reply.id, { extras: { status: 'aborted', agentModeData: { ...dataOfReply(reply as never), durationMs: undefined } } })
-  const told = [{ ...text('It begins'), timestamp: 1 }]
+  // The page before has written down the plan of the turn, too.
+  const planned = (status: string) => [{ content: 'Look', status }]
+  await insertAgentModePlans([{ id: 'cut off', chatSplitId: splitId, entries: planned('in_progress'), isCurrent: true }])
+  const plan = (status: string, timestamp: number) => ({ type: 'plan', plan: { entries: planned(status) }, timestamp })
+  const told = [plan('in_progress', 1000), plan('completed', 5000), { ...text('It begins'), timestamp: 5000 }]
   const isBack = Promise.withResolvers<void>()
   desktop.answers['agents:takeUpSession'] = async ({ sessionId }) => {
     await isBack.promise
@@ -152,6 +157,8 @@ it('goes on with a reply in the middle of which the page was loaded anew', async
     return stored
   })
   expect(messages.map(message => textOfMessage(message as never))).toEqual(['One', 'It begins, and ends'])
+  expect(again.planHistory).toMatchObject([{ id: 'cut off', totalDurationMs: 4000 }])
+  await vi.waitFor(async () => expect(await fetchAgentModePlans(splitId)).toMatchObject([{ id: 'cut off', isCurrent: false, totalDurationMs: 4000 }]))
 })
 
 it('sends what stood in the composer when one pressed Enter', async () => {

@@ -76,8 +76,16 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
   async function takeUp(): Promise<void> {
     await messages.open()
     const cutOff = await takeUpCutOff()
-    if (cutOff && !turn.isBusy.value)
-      occupy({ name: 'opening', untold: cutOff.told }, async signal => run(await cutOff.resume(signal)))
+    if (!cutOff || turn.isBusy.value)
+      return
+    const hasPlan = cutOff.told.some(({ type }) => type === 'plan')
+    occupy({ name: 'opening', untold: cutOff.told }, async (signal) => {
+      const resumed = await cutOff.resume(signal)
+      // Without a wait before `run`, which tells the plan.
+      if (hasPlan)
+        plans.takeUp()
+      return run(resumed)
+    })
   }
   /** Prompts wait until it is known whether the agent is still at work. */
   let takingUp: Promise<void> | undefined = session.sessionId.value && isRunningAsApp ? takeUp().finally(() => takingUp = undefined) : undefined
@@ -257,7 +265,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     if (update.type === 'usage' || update.type === 'turn_end')
       return
     if (update.type === 'plan')
-      plans.update(update.plan.entries)
+      plans.update(update.plan.entries, update.timestamp)
     if (update.type === 'tool_call') {
       void showPlan(update.toolCall, current)
       if (update.toolCall.mayGoOn)

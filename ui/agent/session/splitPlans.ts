@@ -37,6 +37,8 @@ export function createSplitPlans(splitId: string) {
   const planHistory = shallowRef<AgentModePlanSnapshot[]>([])
   const planMarkdown = ref<string | null>(null)
   let rowId: string | undefined
+  /** The last plan, if the page ended before its turn. */
+  let cutOffId: string | undefined
   const inOrder = createOrder()
 
   function write(work: () => Promise<unknown>): void {
@@ -44,8 +46,7 @@ export function createSplitPlans(splitId: string) {
   }
 
   /** The agent sends all of the plan each time, without the times. */
-  function update(sent: readonly SentEntry[]): void {
-    const now = Date.now()
+  function update(sent: readonly SentEntry[], now = Date.now()): void {
     const unclaimed = [...currentPlan.value?.entries ?? []]
     const entries = sent.map(readEntry).map((entry) => {
       const place = unclaimed.findIndex(({ content }) => content === entry.content)
@@ -80,11 +81,18 @@ export function createSplitPlans(splitId: string) {
     planMarkdown,
     update,
     end,
+    /** The turn goes on in which the page ended: what the agent now tells of its plan belongs to the row of that plan. */
+    takeUp(): void {
+      planHistory.value = planHistory.value.filter(({ id }) => id !== cutOffId)
+      rowId = cutOffId
+    },
     /** No turn runs: a plan that is marked as current was cut off. Older versions kept the last one on the split. */
     async load(older: ChatSplitExtras['agentModePlan']): Promise<void> {
       const rows = (await fetchAgentModePlans(splitId)).filter(({ entries }) => entries?.length)
       if (currentPlan.value)
         return
+      const last = rows.at(-1)
+      cutOffId = last?.isCurrent ? last.id : undefined
       const createdAt = older?.createdAt ?? Date.now()
       planHistory.value = rows.length === 0 && older?.entries.length
         ? [{ id: splitId, plan: { entries: older.entries.map(readEntry), createdAt }, createdAt, totalDurationMs: 0 }]
