@@ -57,6 +57,7 @@ it.each([
   ['unavailable', refusal(520, 'error code: 520')],
   ['tooLittleMemory', refusal(500, { error: 'model requires more system memory (5.4 GiB) than is available (3.2 GiB)' })],
   ['tooLittleMemory', refusal(500, { error: 'llama runner process has terminated: signal: killed' }, 'http://127.0.0.1:11434/api/chat')],
+  ['tooLittleMemory', refusal(500, { error: 'CUDA error: out of memory' }, 'http://127.0.0.1:11434/api/chat')],
   ['busy', refusal(503, said('Insufficient memory on this node'))],
   [undefined, refusal(500, said('CUDA error: out of memory'))],
   [undefined, refusal(501, said('This server does not support embeddings'))],
@@ -70,6 +71,10 @@ it.each([
 
 it('says which permission is missing on Bedrock', () => {
   expect(describeModelError(refusal(403, { Message: 'You are not authorized to perform: bedrock:InvokeModel' })).message).toContain('bedrock:InvokeModel')
+})
+
+it('finds the reason in a message that is an object', () => {
+  expect(describeModelError(refusal(400, { error: { message: { message: 'The picture has no pixels' } } })).message).toMatch(/no pixels/)
 })
 
 it('says what the provider behind a gateway has said', () => {

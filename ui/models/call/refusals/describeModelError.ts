@@ -80,7 +80,8 @@ export function findExplanation(answer: unknown): string | undefined {
     body?.error,
     body?.message,
     body?.detail,
-    reasonsIn(body?.detail ?? body?.message?.detail),
+    reasonsIn(body?.detail),
+    findExplanation(body?.error?.message ?? body?.message),
     body?.errors?.[0]?.message,
     body?.Message,
   ]
@@ -134,7 +135,7 @@ function hasTooManyTools({ status, said, error }: Refusal): boolean {
 }
 
 /** Ollama passes on what the program says in which its models run. Of a provider, the same words tell of a fault that may pass. */
-const HAS_NO_MEMORY = /insufficient memory|failed to allocate|signal: killed/i
+const HAS_NO_MEMORY = /insufficient memory|out of memory|failed to allocate|signal: killed/i
 
 /** What helps after a refusal, by the name of its text in `modelCall`. The first that fits holds. */
 const REASONS = {
