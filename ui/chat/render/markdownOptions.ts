@@ -9,6 +9,8 @@ export interface RenderMarkdownOptions {
   isPrompt?: boolean
   /** Its lines are wrapped at some width, as in documents of others, and join again. */
   isWrapped?: boolean
+  /** The text of which this is a part is written from the right. Left out, the markdown itself tells. */
+  isFromRight?: boolean
   /** Code starts open, whatever the settings say. */
   isCodeOpen?: boolean
 }

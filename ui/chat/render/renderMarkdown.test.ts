@@ -30,6 +30,7 @@ it.each([
   ['a block of formulas without signs around it', 'So\n\\begin{align}\na &= b \\label{a}\\\\\nc &= d\n\\end{align}\nin `\\begin{align}`', /So<\/p>\s*<span class="katex-display">[\s\S]*<p[^>]*>in <code/],
   ['limits in a list, and quotes', '- > 30: obese\n- > ca. 5\n- > 5 words\n  > and more\n- > So it is', /<li>> 30: obese<\/li>\s*<li>> ca\. 5<\/li>\s*<li>\s*<blockquote>[\s\S]*<li>\s*<blockquote>/],
   ['French in an Arabic list in its own direction', '- مرحبًا!\n- Salut !\n- Python: لغة\n- 2 000\n- 2 – 1', /^<ul[^>]*>\s*<li>.*<\/li>\s*<li class="one-script">Salut !<\/li>\s*<li>.*<\/li>\s*<li class="one-script">2 000<\/li>\s*<li>2 – 1</],
+  ['an Arabic sentence that begins with a name from the right', 'Siemens تدفع المبلغ\n\n"Siemens"\n\nSay السلام عليكم there', /^<p dir="rtl">Siemens .*<\/p>\s*<p dir="auto">"Siemens"<\/p>\s*<p dir="rtl">Say/],
   ['names of sheets, scripts and translators as they were written', `Open <g id="1">File</g>: \${done}/\${all}\n\n=SUM($A$1:$A$10;$D:$D)\n\n=$B2*$C2*$D2`, /Open &#x3C;g id="1">File&#x3C;\/g>: \$\{done\}\/\$\{all\}<[\s\S]*>=SUM\(\$A\$1:\$A\$10;\$D:\$D\)<[\s\S]*>=\$B2\*\$C2\*\$D2</],
   ['sums of money in formulas, and percents', 'Pay \\(\\$800\\) or \\(5 \\times $2 = $10\\): $120% = x$', /Pay <.*x-tex">\\\$800<.*x-tex">5 \\times \\\$2 = \\\$10<.*x-tex">120\\% = x</],
   ['a price before a formula', 'Pay $20. Then \\(a + b\\).', />Pay \$20\. Then <.*x-tex">a \+ b</],

@@ -1,4 +1,5 @@
 import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
+import { isFromRight } from '#ui/core/texts/textDirection.ts'
 import { FENCED, showUnclosedComments } from './codeRanges.ts'
 import { COLLAPSING_TAG_NAMES } from './collapsingTags.ts'
 import { keepPipesInCells } from './keepPipesInCells.ts'
@@ -57,8 +58,9 @@ function separateAsides(text: string): string {
 }
 
 /** The one way from markdown to HTML. It needs no page, so it can run in a worker. */
-export async function renderMarkdown({ markdown, modules: allModules, isDollarText, texts, ...render }: MarkdownRequest): Promise<RenderedMarkdown> {
+export async function renderMarkdown({ markdown, modules: allModules, isDollarText, texts, ...options }: MarkdownRequest): Promise<RenderedMarkdown> {
   setRenderingTexts(texts)
+  const render = { ...options, isFromRight: options.isFromRight ?? isFromRight(markdown) }
   const brokenDiagrams: RenderedMarkdown['brokenDiagrams'] = []
   const isPrompt = render.isPrompt ?? false
   const modules = allModules.filter(name => name !== 'math' || !isPrompt || TEX.test(markdown))

@@ -76,7 +76,7 @@ export function writeReadings(element: Element): void {
 
 /** Browsers find out by themselves which way a text runs. Word processors must be told, and in a table by each cell. */
 export function writeDirections(element: Element): void {
-  const parts = [...element.querySelectorAll<HTMLElement>('[dir=auto], [dir=auto] :is(td, th):not(.one-script)')].filter(part =>
+  const parts = [...element.querySelectorAll<HTMLElement>('[dir=auto], [dir] :is(table, td, th):not(.one-script)')].filter(part =>
     getComputedStyle(part).direction === 'rtl',
   )
   parts.forEach(part => part.dir = 'rtl')
