@@ -10,7 +10,7 @@ import { normalizeWindowsLinkTargets } from './normalizeWindowsLinkTargets.ts'
 import { countElements, plainTextHtml } from './plainText.ts'
 import { keepLines, markUnclosedCode, TYPED_CODE } from './promptLines.ts'
 import { setRenderingTexts } from './renderingTexts.ts'
-import { joinEmphasis } from './unspacedText.ts'
+import { endAddresses, joinEmphasis } from './unspacedText.ts'
 
 /** A model that repeats "1. 1. 1." nests lists without end; 20 KB of that took 15 s to read, and each level makes the page slower. */
 const DEEP_NESTING = /^((?:[ \t]*(?:>|(?:[*+-]|\d{1,9}[.)])[ \t])){12})/gm
@@ -67,7 +67,7 @@ export async function renderMarkdown({ markdown, modules: allModules, isDollarTe
   let text = isPrompt ? markUnclosedCode(markdown) : normalizeWindowsLinkTargets(markdown).replace(DEEP_NESTING, `$1${ZERO_WIDTH_SPACE}`)
   if (isTooDense(text, isPrompt))
     return { html: plainTextHtml(markdown), brokenDiagrams }
-  text = joinEmphasis(isPrompt ? keepLines(text) : keepFields(keepSigns(showUnclosedComments(text))))
+  text = joinEmphasis(endAddresses(isPrompt ? keepLines(text) : keepFields(keepSigns(showUnclosedComments(text)))))
   if (modules.includes('collapse') && !isPrompt)
     text = separateAsides(text)
   if (modules.includes('gfm'))

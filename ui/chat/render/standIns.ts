@@ -4,7 +4,7 @@ export const DOLLAR = '\uFDD0'
 /** Counts as a letter in markdown, but is not shown. */
 export const JOINT = '\uFDD3'
 /** Counts as a blank: behind it, a word may become bold, and before it, an address ends. */
-const EDGE = '\uFEFF'
+export const EDGE = '\uFEFF'
 
 /** Keeps blanks at the end of a line as they are. */
 export const standInForBlanks = (blanks: string): string => EDGE + blanks.replaceAll(' ', '\uFDD1').replaceAll('\t', '\uFDD2') + EDGE

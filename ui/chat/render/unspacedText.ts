@@ -1,8 +1,8 @@
 import type { Link, Root, Text } from 'mdast'
 import type { VFile } from 'vfile'
 import { visit } from 'unist-util-visit'
-import { findCodeRanges } from './codeRanges.ts'
-import { JOINT } from './standIns.ts'
+import { changeOutsideCode, findCodeRanges } from './codeRanges.ts'
+import { EDGE, JOINT } from './standIns.ts'
 
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\u3000-\u303F\uFF00-\uFFEF]/u
 /** Asterisks or tildes between a sign and a letter: without a blank on either side the parser takes them for text. */
@@ -33,6 +33,14 @@ export function writeLetters(markdown: string): string {
 const ADDRESS = /https?:\/\//i
 /** Where a sentence goes on behind an address: at one of its signs or endings, or at a letter right behind a Latin one. */
 const SENTENCE = /[\p{sc=Hiragana}\u3000-\u303F\uFF00-\uFFEF،؛؟»”“">\uFEFF]|(?<!\((?:[^()]|\([^()]*\))*)\)|(?<=[a-z\d])[\p{sc=Han}\p{sc=Katakana}\p{sc=Hangul}]/iu
+
+const BARE_ADDRESS = /(?<!<)(?:https?:\/\/|(?<![\w./@-])www\.)(?:(?!https?:\/\/)\S)+/gi
+
+/** Ends each bare address where a sentence goes on without a blank. Else the parser takes all up to the next one for the address, with the signs of bold words and links in it. */
+export function endAddresses(markdown: string): string {
+  const end = (text: string) => text.replace(BARE_ADDRESS, address => address.replace(SENTENCE, sign => UNSPACED.test(sign) ? EDGE + sign : sign))
+  return end(markdown) === markdown ? markdown : changeOutsideCode(markdown, end)
+}
 
 /** Splits a sentence into its text and the links in it. */
 function readSentence(text: string): (Text | Link)[] {
