@@ -6,6 +6,8 @@ const TEXTS = new RegExp([
   FENCED.source,
   // Sums, which are no items of a list: "- 50 € paid" above "= 69 € to pay", but not above "=> so it is".
   String.raw`(?<!^[+-] .*\n)^(?:[+-] .*\n)*[+-] .*$(?=\n= ?[^=>\s])`,
+  // A date that begins with the year: "2026. november 3-án", also in a list. Markdown takes the year for the number of an item.
+  String.raw`(?=(?:19|20)\d\d\. [\p{Ll}\d])(?<=^[ \t>]*(?:(?:[-+*]|\d{1,3}[.)])[ \t]+)*)`,
   // A line to sign on.
   String.raw`^(?= {0,3}_{5,}[ \t]*$)`,
   // The dashes of a signature, and a line across the page, which would make a heading of the text right above.
