@@ -33,6 +33,10 @@ function withoutMarks(text: string): string {
   return text.includes('\\') ? changeOutsideCode(text, part => part.replace(MARKS, (all, _, sign?: string) => sign ?? all)) : text
 }
 
+/** "\%" and "\&" of LaTeX show their backslash only beside one of its commands: who adds the first command, or removes the last, has not edited them. */
+const SHOWN_BACKSLASH = /\b\\{3}(?=_\w)|\\\\(?=\\?[%&#_,])/g
+const isAlike = (text: string, other: string): boolean => text.replace(SHOWN_BACKSLASH, '') === other.replace(SHOWN_BACKSLASH, '')
+
 /** A paragraph of the changed text. Where it cannot be read by itself, as a part of a web page, `text` is written anew, and `guess` keeps what was written. In `plain`, what was typed has no marks. */
 interface Written { text: string, guess?: string, plain?: string }
 
@@ -54,10 +58,10 @@ export async function keepUnedited(written: string, before: string, after: strin
   /** Reading such a text once more would take seconds, in which the program may be quit. */
   const isLong = after.length > 200_000
 
-  /** Whether a paragraph is read as the editor has it. */
-  async function isRead(text: string, after: string): Promise<boolean> {
+  /** How the editor would write a paragraph. */
+  async function readAlone(text: string): Promise<string> {
     const shown = text.replace(DEFINITION, line => definitions.includes(line) ? '' : line)
-    return await read([shown, ...definitions.filter(isUsedIn(shown))].join('\n\n')) === after
+    return await read([shown, ...definitions.filter(isUsedIn(shown))].join('\n\n'))
   }
 
   async function write({ before, written }: Pair, after: string): Promise<Written> {
@@ -65,7 +69,7 @@ export async function keepUnedited(written: string, before: string, after: strin
     if (after === old)
       return { text: written }
     const changed = written === old ? after : changeWritten(written, old, after)
-    const part = changed === after || await isRead(changed, after) ? { text: changed } : { text: after, guess: changed }
+    const part = changed === after || isAlike(await readAlone(changed), after) ? { text: changed } : { text: after, guess: changed }
     const unmarked = isLong ? after : withoutMarks(after)
     const plain = unmarked === after ? changed : changeWritten(written, withoutMarks(old), unmarked)
     return plain === changed ? part : { ...part, plain }
@@ -106,7 +110,7 @@ export async function keepUnedited(written: string, before: string, after: strin
   let chosen = await choose('plain')
   if (chosen === undefined) {
     await Promise.all(parts.map(async (part) => {
-      if (part.plain !== undefined && !await isRead(part.plain, part.now))
+      if (part.plain !== undefined && await readAlone(part.plain) !== part.now)
         part.plain = undefined
     }))
     chosen = await choose('plain') ?? await choose('guess')
@@ -118,5 +122,5 @@ export async function keepUnedited(written: string, before: string, after: strin
   // Markup and targets of links may stand apart from what they show. Rather is all written anew than something lost or doubled.
   const isSure = definitions.length === 0 && !/<[a-z]/i.test(written)
   const shown = isSure ? after : await read(changed)
-  return shown === after || shown === await read(after) ? changed : after
+  return isAlike(shown, after) || shown === await read(after) ? changed : after
 }

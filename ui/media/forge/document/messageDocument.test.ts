@@ -140,6 +140,17 @@ it.each(['assistant', 'user'])('writes LaTeX as it was typed, in a text and belo
   expect(await writeDocument(message, editor.getHTML())).toBe(`${String.raw`Up ${typed}3\,\% \cite{a}, of $a\,b$ and \$5.`}\n\n${typed}`)
 })
 
+it.each([
+  ['the first command of LaTeX is added', String.raw`* The rate grows by 5\% in R\&D, says a\_b.`, '.', String.raw` \cite{a}.`],
+  ['the last one is removed', String.raw`* The rate grows by 5\% in R\&D, says a\_b \cite{a}.`, String.raw` \cite{a}.`, '.'],
+])('keeps the signs of LaTeX when %s', async (_, written, old, typed) => {
+  const message = messageOf(written)
+  const editor = edit(await readDocument(message))
+  const end = placesIn(editor)[0]! - 1 + editor.state.doc.textContent.length
+  editor.commands.insertContentAt({ from: end - old.length, to: end }, typed)
+  expect(await writeDocument(message, editor.getHTML())).toBe(written.replace(old, typed))
+})
+
 it('keeps what stands between two changes of a list', async () => {
   const message = messageOf('* one\n* __two__ [`a`][b]\n* three\n\n[b]: #b')
   const editor = edit(await readDocument(message))
