@@ -1,4 +1,15 @@
 import type { CitedSource } from '#ui/chat/citations/citedSources.ts'
+import { isFromRight, runsFromRight } from '#ui/core/texts/textDirection.ts'
+
+/** Tells other programs which blocks are read from the right. Word processors must be told by each table and cell, too. */
+export function tellDirections(parent: ParentNode): void {
+  const blocks = [...parent.children]
+  const isTextFromRight = isFromRight(blocks.map(block => block.textContent).join('\n'))
+  for (const block of blocks) {
+    if (block.tagName !== 'PRE' && runsFromRight(block.textContent, isTextFromRight))
+      [block, ...block.querySelectorAll('table, td, th')].forEach(part => part.setAttribute('dir', 'rtl'))
+  }
+}
 
 /**
  * A document for other programs, of which most show no boxes: done and open tasks have signs.
@@ -21,5 +32,6 @@ export function copiedHtml(html: string, sources: readonly CitedSource[] = []): 
   }
   if (sources.length > 0)
     body.append(list)
+  tellDirections(body)
   return body.innerHTML
 }

@@ -60,3 +60,12 @@ it('copies a formula between its signs, and reads it again', () => {
   expect(html.replace(/<[^<>]*>/g, '')).toBe('So $a^2$')
   expect(copy(html)).toBe(html)
 })
+
+it('shows Arabic lists and tables from the right, and tells other programs so', () => {
+  const { view, state: { doc } } = edit('<p>Siemens تدفع المبلغ قبل نهاية الشهر</p><ul><li>Excel</li><li>العقد</li></ul><table><tr><td>العقد</td></tr></table><pre><code>a[1]</code></pre><p>Please pay it until Monday.</p>')
+  expect(view.dom.dir).toBe('rtl')
+  expect([...view.dom.querySelectorAll('[dir]')].map(({ textContent }) => textContent)).toEqual(['a[1]', 'Please pay it until Monday.'])
+  expect([...view.dom.querySelectorAll('.one-script')].map(({ textContent }) => textContent)).toEqual(['Excel'])
+  const { dom } = view.serializeForClipboard(doc.slice(0, doc.content.size))
+  expect([...dom.querySelectorAll('[dir=rtl]')].map(({ localName }) => localName)).toEqual(['p', 'ul', 'div', 'table', 'td'])
+})

@@ -5,6 +5,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { fileNameIn } from '#ui/chat/render/codeMeta.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { forgeWriter } from '../rewrite/forgeWriter.ts'
+import { blockDirections } from './blockDirections.ts'
 import { codeColours } from './codeColours.ts'
 import { formula, picture, readings, shifted } from './inlineParts.ts'
 import { listItem } from './listItem.ts'
@@ -90,6 +91,7 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     forgeSlashCommands,
     codeMeta,
     softBreaks,
+    blockDirections,
     codeColours(codeTheme),
     placeholders,
   ]

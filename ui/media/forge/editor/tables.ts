@@ -30,8 +30,7 @@ function cell(name: string, tag: string) {
     isolating: true,
     addAttributes: () => ({ colspan: span('colSpan'), rowspan: span('rowSpan'), colwidth: { default: null, rendered: false }, align: { default: null } }),
     parseHTML: () => [{ tag, contentElement: node => inOneLine(node as HTMLElement) }],
-    // All cells have the text direction of their table.
-    renderHTML: ({ HTMLAttributes }) => [tag, { ...HTMLAttributes, dir: null }, 0],
+    renderHTML: ({ HTMLAttributes }) => [tag, HTMLAttributes, 0],
   })
 }
 
@@ -43,7 +42,7 @@ export const tables = [
     isolating: true,
     extendNodeSchema: ({ name }) => name in ROLES ? { tableRole: ROLES[name] } : {},
     parseHTML: () => [{ tag: 'table' }],
-    renderHTML: () => ['div', { class: 'md-table-scroll', dir: 'auto' }, ['table', ['tbody', 0]]],
+    renderHTML: () => ['div', { class: 'md-table-scroll' }, ['table', ['tbody', 0]]],
     addKeyboardShortcuts() {
       const run = (command: typeof addRowAfter) => command(this.editor.state, this.editor.view.dispatch)
       return {
