@@ -5,6 +5,7 @@ import { citedSources } from '#ui/chat/citations/citedSources.ts'
 import { copiedHtml } from './copiedHtml.ts'
 import { copiedText } from './copiedText.ts'
 import { forgeExtensions } from './forgeExtensions.ts'
+import { keepItemNumbers } from './itemNumbers.ts'
 
 function edit(content: string): Editor {
   const editor = new Editor({ extensions: forgeExtensions(() => ''), content, injectCSS: false })
@@ -19,10 +20,22 @@ const MINUTES = `<p>Minutes</p>
 
 it('copies rows and items as lines, and a single word as it is', () => {
   const { state: { doc } } = edit(MINUTES)
-  expect(copiedText(doc.content)).toBe('Minutes\n\nPart\tCosts\n\t5 or 6\n\n- Crane\n  - old\n- Quay\n\nGo\nStay')
+  expect(copiedText(doc.content)).toBe('Minutes\n\nPart\tCosts\n\t5 or 6\n\n- Crane\n  - old\n- Quay\n\n1. Go\n2. Stay')
   let at = 0
   doc.descendants((node, position) => void (node.text === 'Quay' && (at = position)))
   expect(copiedText(doc.slice(at, at + 3, true).content)).toBe('Qua')
+})
+
+it('copies the numbers that items have in the document', () => {
+  const { state: { doc }, schema } = edit('<ol start="4"><li>A crane</li><li>The crane of 4<ol><li>of steel</li><li>of wood</li></ol></li><li value="8">A quay</li><li>The quay of 8</li></ol>')
+  const copy = (first: string, last: string) => {
+    const places: Record<string, number> = {}
+    doc.descendants((node, place) => void (places[node.text ?? ''] = place))
+    const { content } = keepItemNumbers(doc.slice(places[first]!, places[last]! + last.length, true), doc.resolve(places[first]!))
+    return [copiedText(content), getHTMLFromFragment(content, schema).match(/<(?:ol|li) [^<>]*>/g)]
+  }
+  expect(copy('The crane of 4', 'A quay')).toEqual(['5. The crane of 4\n   1. of steel\n   2. of wood\n8. A quay', ['<ol start="5">', '<li value="8">']])
+  expect(copy('of wood', 'The quay of 8')).toEqual(['2. of wood\n8. A quay\n9. The quay of 8', ['<ol start="5">', '<ol start="2">', '<li value="8">']])
 })
 
 it('takes the tasks of a copied message, and copies them with their signs', () => {

@@ -1,5 +1,6 @@
 import type { Node as DocumentNode, Fragment } from '@tiptap/pm/model'
 import { plainTextOf } from './inlineParts.ts'
+import { numberOfItem } from './itemNumbers.ts'
 
 const textIn = (content: Fragment): string => content.textBetween(0, content.size, '\n\n', plainTextOf)
 
@@ -8,24 +9,27 @@ function rowText({ children }: DocumentNode): string {
   return cells.length > 1 ? cells.map(cell => cell.replaceAll('\n', ' ')).join('\t') : cells.join('')
 }
 
-/** Numbers stay out: a copied part of a list does not know where the list began. */
-function signOf({ attrs, firstChild }: DocumentNode, list?: DocumentNode): string {
+function signOf({ attrs, firstChild }: DocumentNode, index: number, list?: DocumentNode): string {
   if (!firstChild?.childCount)
     return ''
   if (attrs.isTask)
     return attrs.isDone ? '☑ ' : '☐ '
-  return list?.type.name === 'bulletList' ? '- ' : ''
+  if (list?.type.name === 'orderedList')
+    return `${numberOfItem(list, index)}. `
+  return list ? '- ' : ''
 }
 
-function blockText(block: DocumentNode, parent?: DocumentNode): string {
+function blockText(block: DocumentNode, index: number, parent?: DocumentNode): string {
   if (block.isTextblock)
     return textIn(block.content)
   if (block.type.name === 'tableRow')
     return rowText(block)
   const text = blocksText(block.content, block)
   // An item that is copied from its inner list on has no line of its own.
-  const hasLine = block.type.name === 'listItem' && block.firstChild?.isTextblock
-  return hasLine ? signOf(block, parent) + text.replace(/\n(?!\n|$)/g, '\n  ') : text
+  if (block.type.name !== 'listItem' || !block.firstChild?.isTextblock)
+    return text
+  const sign = signOf(block, index, parent)
+  return sign + text.replace(/\n(?!\n|$)/g, `\n${' '.repeat(sign.length || 2)}`)
 }
 
 /** Rows and items are lines, and an inner list begins right below the text of its item. */
@@ -33,7 +37,7 @@ function blocksText({ content }: Fragment, parent?: DocumentNode): string {
   const isLine = ({ type: { name } }: DocumentNode) => ['tableRow', 'listItem'].includes(name) || (parent?.type.name === 'listItem' && name.endsWith('List'))
   let text = ''
   for (const [index, block] of content.filter(({ isLeaf }) => !isLeaf).entries())
-    text += (index === 0 ? '' : isLine(block) ? '\n' : '\n\n') + blockText(block, parent)
+    text += (index === 0 ? '' : isLine(block) ? '\n' : '\n\n') + blockText(block, index, parent)
   return text
 }
 
