@@ -8,9 +8,10 @@ interface MessageSourceIds {
   documentIds: string[]
 }
 
-const BLOCK = /\[sources?_used\]([^[]*(?:\[(?!\/?sources?_used\])[^[]*)*)\[\/sources?_used\]/gi
+const BLOCK_NAME = '(?:sources?_used|vorn_attachments_inline)'
+const BLOCK = new RegExp(String.raw`\[${BLOCK_NAME}\]([^[]*(?:\[(?!/?${BLOCK_NAME}\])[^[]*)*)\[/${BLOCK_NAME}\]`, 'gi')
 const ARRAY = String.raw`\s*:\s*\[([^\]]*)\]`
-const SOURCES = new RegExp(`"sourceIds(?:Used)?"${ARRAY}`, 'gi')
+const SOURCES = new RegExp(`(?:"sourceIds(?:Used)?"|source[_ ]ids(?:_used)?)${ARRAY}`, 'gi')
 const MEDIA = new RegExp(String.raw`(?:vorn_media_ids|"vornMediaIds")${ARRAY}|\[\[vorn_media:([^\]\n]*)\]\]`, 'gi')
 const DOCUMENTS = new RegExp(String.raw`(?:vorn_document_ids|"vornDocumentIds")${ARRAY}|\[\[vorn_docs:([^\]\n]*)\]\]`, 'gi')
 

@@ -29,3 +29,11 @@ it('reads which sources a reply names, each once', () => {
   expect(extractMessageSourceIds(text)).toEqual({ sourceIds: ['a', 'b', 'att_1', 'att_2', 'img_1', 'd1'], mediaIds: ['img_1'], documentIds: ['d1'] })
   expect(stripSourceMarkersFromText(text)).toBe('Answer.')
 })
+
+it.each([
+  'It costs 40 euros. SOURCE_IDS_USED: [a, b]',
+  'It costs 40 euros (source ids: ["a"]), or 50 (source_ids: ["b"]).',
+  'It costs 40 euros. [vorn_attachments_inline]a, b[/vorn_attachments_inline]',
+])('reads them within a line, too: %s', (text) => {
+  expect(extractMessageSourceIds(text).sourceIds).toEqual(['a', 'b'])
+})
