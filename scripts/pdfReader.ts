@@ -80,6 +80,36 @@ fonts_Glyph = class extends fonts_Glyph {
   }
 }
 
+// The level lines of a page: some of them cross out words. A page with more shapes is a drawing.
+const MOST_SHAPES = 3000
+const gatherLines = (page, fn, args) => {
+  const { shapes, state } = page
+  if (fn === OPS.setLineWidth) {
+    state.pen = args[0]
+  }
+  else if (fn >= OPS.moveTo && fn < OPS.stroke) {
+    if (fn === OPS.moveTo || fn === OPS.rectangle)
+      shapes.push(BBOX_INIT.slice())
+    const corners = fn === OPS.rectangle ? [args[0], args[1], args[0] + args[2], args[1] + args[3]] : args
+    for (let index = 0; index < corners.length; index += 2)
+      Util.pointBoundingBox(corners[index], corners[index + 1], shapes.at(-1) ?? [])
+  }
+  else if (fn >= OPS.stroke && fn <= OPS.endPath) {
+    page.shapeCount += shapes.length
+    for (const shape of fn === OPS.endPath ? [] : shapes) {
+      const box = BBOX_INIT.slice()
+      Util.axialAlignedBoundingBox(shape, state.ctm, box)
+      const [left, bottom, right, top] = box
+      const pen = fn === OPS.fill || fn === OPS.eoFill ? 0 : (state.pen ?? 1) * Math.hypot(state.ctm[1], state.ctm[3])
+      if (right - left > 2 * (top - bottom))
+        page.lines.push({ left, right, height: (bottom + top) / 2, thickness: top - bottom + pen })
+    }
+    shapes.length = 0
+    if (page.shapeCount > MOST_SHAPES)
+      page.lines = undefined
+  }
+}
+
 // Some signs have no letters of their own: the file says beside a group of signs what the group means. Its marks are passed over, since each
 // mark ends a text.
 const { read } = EvaluatorPreprocessor.prototype
@@ -91,6 +121,8 @@ EvaluatorPreprocessor.prototype.read = function (operation) {
     if (!read.call(this, operation))
       return false
     const { fn, args } = operation
+    if (this.stateManager.lines)
+      gatherLines(this.stateManager, fn, args)
     if (fn === OPS.beginMarkedContent || fn === OPS.beginMarkedContentProps) {
       const said = args[1] instanceof Dict && args[1].get('ActualText')
       const text = typeof said === 'string' ? stringToPDFString(said) : ''
@@ -136,10 +168,13 @@ Font.prototype.charsToGlyphs = function (chars) {
 }
 
 const { getTextContent } = PartialEvaluator.prototype
-PartialEvaluator.prototype.getTextContent = function (options) {
+PartialEvaluator.prototype.getTextContent = async function (options) {
   const producer = this.xref.trailer?.get('Info')?.get?.('Producer')
   this.hasGaps = typeof producer === 'string' && stringToPDFString(producer).includes('LibreOffice')
-  return getTextContent.call(this, options)
+  const page = Object.assign(options.stateManager ??= new StateManager(new TextState()), { lines: [], shapes: [], shapeCount: 0 })
+  await getTextContent.call(this, options)
+  if (page.lines?.length)
+    options.sink?.enqueue({ items: [{ lines: page.lines }], styles: {} }, 1)
 }`
 
 function readReader(): string {

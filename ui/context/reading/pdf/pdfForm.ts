@@ -15,6 +15,8 @@ export interface PdfField {
   fieldType?: string
   fieldValue?: string | string[] | null
   rect: number[]
+  /** Where the words stand that a note marks: for each line, the places of its four corners. */
+  quadPoints?: ArrayLike<number> | null
   hidden?: boolean
   password?: boolean
   pushButton?: boolean

@@ -1,7 +1,9 @@
 import type { PDFPageProxy } from 'pdfjs-dist'
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import type { ReadingOptions } from '../documentReader.ts'
+import type { Line } from './strikingLines.ts'
 import type { XfaPart } from './xfaForm.ts'
+import { nameStruck } from '../office/struckText.ts'
 import { fillGaps } from './fillGaps.ts'
 import { joinAccents, joinStrokes } from './joinAccents.ts'
 import { joinInitials } from './joinInitials.ts'
@@ -12,6 +14,8 @@ import { cadText, isCadText, notesOn, readFields } from './pageNotes.ts'
 import { textOfPage } from './pdfForm.ts'
 import { readLeftwardLines } from './rightToLeft.ts'
 import { separateTexts } from './separateTexts.ts'
+import { strikeTexts } from './strikeTexts.ts'
+import { linesOfNote } from './strikingLines.ts'
 import { takeAnswers } from './takeAnswers.ts'
 import { levelVertical } from './verticalText.ts'
 import { writeWholeLetters } from './wholeLetters.ts'
@@ -34,7 +38,8 @@ export async function readPage(page: PDFPageProxy, maker: string, { maxTextItems
   if (form)
     return readXfaForm(form).slice(0, maxCharsPerPage || undefined)
   const { items } = await page.getTextContent({ includeMarkedContent: true })
-  const { texts: written, answers } = takeAnswers(items)
+  const lines = items.flatMap(item => 'lines' in item ? item.lines as Line[] : [])
+  const { texts: written, answers } = takeAnswers(items.filter(item => !('lines' in item)))
   const found = fillGaps(written, maker)
 
   // The signs that a person sees.
@@ -46,14 +51,15 @@ export async function readPage(page: PDFPageProxy, maker: string, { maxTextItems
 
   // The blanks and line ends between them.
   const notes = await notesOn(page)
-  const texts = readLeftwardLines(separateTexts([...ordered, ...notes.filter(isCadText).map(cadText)]))
+  const separated = readLeftwardLines(separateTexts([...ordered, ...notes.filter(isCadText).map(cadText)]))
+  const texts = await strikeTexts(page, separated, lines, notes.flatMap(linesOfNote))
 
   // The answers of forms, and comments, each in its place.
   const isScan = answers.length === 0 && !texts.some(({ str }) => str.trim())
   const fields = await readFields(page, notes.filter(note => !isCadText(note)), isScan)
   page.cleanup()
   // Some fonts have the null character for their blank.
-  const text = textOfPage(texts, [...answers, ...fields], page.getViewport({ scale: 1 })).replaceAll('\0', ' ')
+  const text = nameStruck(textOfPage(texts, [...answers, ...fields], page.getViewport({ scale: 1 }))).replaceAll('\0', ' ')
 
   // Whole letters and words.
   const whole = joinStrokes(writeWholeLetters(text))

@@ -158,6 +158,23 @@ it('reads what one sees of a signature, but takes no scan for a page that was re
   expect((await piecesOf(await makePdf([contract, sign]))).map(({ content }) => content.trim())).toEqual(['Contract\nDigitally signed by Ann Lee', ''])
 })
 
+it('names the words that are crossed out, by lines on the page or by a reviewer', async () => {
+  const draw: Draw = (page, font) => {
+    const drawLine = (left: number, right: number, y: number) => page.drawLine({ start: { x: left, y }, end: { x: right, y }, thickness: 0.6 })
+    const endOf = (text: string) => 50 + font.widthOfTextAtSize(text, 12)
+    drawAll([['A steel ceramic body', 50, 700], ['CO', 50, 680], ['2', endOf('CO'), 677, 8], ['Total 100 80', 50, 660]])(page, font)
+    drawLine(endOf('A '), endOf('A steel'), 703)
+    drawLine(endOf('A steel '), endOf('A steel ceramic'), 698.5)
+    drawLine(50, endOf('CO'), 678.5)
+    drawLine(endOf('CO'), endOf('CO') + 4.4, 678.5)
+    drawLine(20, 550, 664)
+    const [left, right] = [endOf('Total '), endOf('Total 100')]
+    const note = { Type: 'Annot', Subtype: 'StrikeOut', Rect: [left, 657, right, 669], QuadPoints: [left, 669, right, 669, left, 657, right, 657] }
+    page.node.addAnnot(page.doc.context.register(page.doc.context.obj(note)))
+  }
+  expect(await textOf(await makePdf([draw]))).toBe('A ~~steel~~ ceramic body\nCO2\nTotal ~~100~~ 80')
+})
+
 it('reads spaced letters as words, but no cells', async () => {
   const draw: Draw = (page, font) => {
     page.node.setFontDictionary(PDFName.of('Font'), font.ref)

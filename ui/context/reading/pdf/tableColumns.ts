@@ -1,4 +1,5 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import { STRUCK } from '../office/struckText.ts'
 import { heightOf, leftOf } from './textPlaces.ts'
 
 /** In letters. A narrower gap lies between words. */
@@ -21,7 +22,7 @@ export function levelled(text: TextItem): TextItem {
 
 /** How wide a letter usually is. */
 function usualLetterOf(texts: readonly TextItem[]): number {
-  const widths = texts.filter(({ str }) => str.trim()).map(({ width, str }) => width / str.length).sort((a, b) => a - b)
+  const widths = texts.filter(({ str }) => str.trim()).map(({ width, str }) => width / str.replaceAll(STRUCK, '').length).sort((a, b) => a - b)
   return widths[Math.floor(widths.length / 2)] ?? 0
 }
 
