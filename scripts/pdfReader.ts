@@ -67,7 +67,7 @@ adjustType1ToUnicode = (font, names) => {
 }
 
 // The package turns the letters of a whole line around, also those of one sign, such as "لا". And it takes each mark for one without a width:
-// what follows in the line would stand too far left.
+// what follows in the line would stand too far left. Behind a text without any width the package has a blank.
 fonts_Glyph = class extends fonts_Glyph {
   constructor(...facts) {
     super(...facts)
@@ -155,9 +155,9 @@ const withLetters = (sign, letters, width = sign.width) =>
 const { charsToGlyphs } = Font.prototype
 Font.prototype.charsToGlyphs = function (chars) {
   const signs = charsToGlyphs.call(this, chars)
-  // What parts the halves of "می‌شود" is drawn as a blank, over which the next letter is drawn.
+  // The sign that parts the halves of "می‌شود" is often drawn as a blank, and the next letter over this blank.
   if (!meant)
-    return signs.flatMap(sign => sign.unicode === '\u200C' && sign.width ? [withLetters(sign, '\u200C', 1), withLetters(sign, ' ', sign.width - 1)] : sign)
+    return signs.flatMap(sign => sign.unicode === '\u200C' && sign.width > 1 ? [withLetters(sign, '\u200C', 1), withLetters(sign, ' ', sign.width - 1)] : sign)
   // The first sign of a group that has a width gets its letters.
   meant.chars = chars
   return (meant.isEnd ? signs.slice(0, 1) : signs.filter(({ width }) => width)).map((sign) => {

@@ -255,12 +255,13 @@ it.each([
 it.each<[string, PDFOperator[]]>([
   ['এ\u200Cই', [PDFOperator.of(PDFOperatorNames.ShowTextAdjusted, ['[<4142> 250 <43>]'])]],
   ['এ\u200C ই', [showText(PDFHexString.of('414243'))]],
+  ['এ\u200Cই', [showText(PDFHexString.of('414543'))]],
   ['এ্রই', [showText(PDFHexString.of('41')), nameLetters('09CD09B0'), showText(PDFHexString.of('44')), endMarkedContent(), showText(PDFHexString.of('43'))]],
 ])('keeps signs that are drawn without a width of their own: %s', async (text, operators) => {
   const draw: Draw = (page) => {
     const { context } = page.doc
-    const letters = context.register(context.flateStream('1 begincodespacerange <00> <FF> endcodespacerange 3 beginbfchar <41> <098F> <42> <200C> <43> <0987> endbfchar'))
-    const font = { Type: 'Font', Subtype: 'TrueType', BaseFont: 'Bengali', ToUnicode: letters, FirstChar: 0x41, LastChar: 0x44, Widths: [600, 250, 600, 0] }
+    const letters = context.register(context.flateStream('1 begincodespacerange <00> <FF> endcodespacerange 4 beginbfchar <41> <098F> <42> <200C> <43> <0987> <45> <200C> endbfchar'))
+    const font = { Type: 'Font', Subtype: 'TrueType', BaseFont: 'Bengali', ToUnicode: letters, FirstChar: 0x41, LastChar: 0x45, Widths: [600, 250, 600, 0, 0] }
     page.node.setFontDictionary(PDFName.of('Font'), context.register(context.obj(font)))
     page.pushOperators(beginText(), setFontAndSize('Font', 12), moveText(50, 700), ...operators, endText())
   }

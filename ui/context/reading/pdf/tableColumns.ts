@@ -73,8 +73,8 @@ function partsAmounts(line: Line, gaps: readonly number[], index: number): boole
   return others.length < 2 || others.some(other => Math.abs(other - gap) > gap / 20)
 }
 
-/** "-1 250,00", "5.000" or "1,50,000.00", but neither a date nor the 40 of a scale. */
-const AMOUNT = /^[^\p{L}\d]*(?!0\d)\d+(?:,\d\d)*(?:[\s.,'’]\d{3})*(?:[\s.,'’]\d{3}|[.,]\d\d)[^\p{L}\d]*$/u
+/** "-1 250,00", "5.000" or "1,50,000.00", but neither a date, nor the 40 of a scale, nor the "(1.16)" of a formula. */
+const AMOUNT = /^[^\p{L}\d()]*(?!0\d)\d+(?:,\d\d)*(?:[\s.,'’]\d{3})*(?:[\s.,'’]\d{3}|[.,]\d\d)[^\p{L}\d()]*$/u
 
 /** Whether a line is an amount beside a longer cell, the last line of which comes before it. Without its indent, debit and credit would look the same. */
 function isBesideCell(line: Line, before: Line | undefined, letter: number): boolean {

@@ -8,6 +8,8 @@ export function writeWholeLetters(text: string): string {
   const letters = `${LETTERS}\u2F3E${door}`
   return text
     .replace(/[\u2E80-\u2FD5]/g, part => letters.includes(part) ? letters[letters.indexOf(part) + 1]! : part.normalize('NFKC'))
+    // This sign keeps letters from joining, as in "می‌شود". Latin letters do not join.
+    .replace(/(?<![[\p{L}\p{M}]--\p{Script=Latin}])\u200C/gv, '')
     // "ำ" of Thai, and its like of Lao, are drawn as two signs, between which a tone may stand.
     .replace(/\u0E4D([\u0E48-\u0E4B]?)\u0E32/g, '$1\u0E33')
     .replace(/\u0ECD([\u0EC8-\u0ECB]?)\u0EB2/g, '$1\u0EB3')
