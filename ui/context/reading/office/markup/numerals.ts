@@ -16,21 +16,30 @@ const toLetters = (count: number): string => String.fromCharCode(97 + (count - 1
 const toColumn = (count: number): string => count > 0 ? toColumn(Math.floor((count - 1) / 26)) + toLetters((count - 1) % 26 + 1) : ''
 
 /** Named as in Word's files. OpenDocument shows the first ones: "甲, 乙, 丙, ...". */
-const EAST_ASIAN: Record<string, string> = {
+const ALPHABETS: Record<string, string> = {
   ideographTraditional: '甲乙丙丁戊己庚辛壬癸',
   aiueo: 'アイウエオカキクケコサシスセソタチツテト',
   iroha: 'イロハニホヘトチリヌルヲワカヨタレソツネ',
   ganada: '가나다라마바사아자차카타파하',
   chosung: 'ㄱㄴㄷㄹㅁㅂㅅㅇㅈㅊㅋㅌㅍㅎ',
   decimalEnclosedCircle: '①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳',
+  russianLower: 'абвгдежзиклмнопрстуфхцчшщыэюя',
+  russianUpper: 'АБВГДЕЖЗИКЛМНОПРСТУФХЦЧШЩЫЭЮЯ',
+  arabicAlpha: 'أبتثجحخدذرزسشصضطظعغفقكلمنهوي',
+  arabicAbjad: 'ابجدهوزحطيكلمنسعفصقرشتثخذضظغ',
+  hebrew2: 'אבגדהוזחטיכלמנסעפצקרשת',
+  // From 11 on, letters are added up.
+  hebrew1: 'אבגדהוזחטי',
+  thaiLetters: 'กขคงจฉชซฌญฎฏฐฑฒณดตถทธนบปผฝพฟภมยรลวศษสหฬอฮ',
 }
 const ideographs = new Intl.NumberFormat('zh-u-nu-hanidec')
 
-/** "二十一" for 21. From 100 on, each language writes them in its own way. */
-function toEastAsian(count: number, format: string): string | undefined {
+/** "б" or "二十一". From 100 on, each language writes ideographs in its own way. */
+function toOtherScript(count: number, format: string): string | undefined {
   if (/^(?:(?:chinese|taiwanese|japanese)Counting|ideographDigital|一)/.test(format))
     return count < 100 ? ideographs.format(count).replace(/(?<=.)(?=.$)/, '十').replace(/^一(?=十)|〇$/g, '') : undefined
-  return Object.entries(EAST_ASIAN).find(([name, signs]) => format.startsWith(name) || format.startsWith(signs[0]!))?.[1][count - 1]
+  const signs = format.replaceAll(', ', '')
+  return Object.entries(ALPHABETS).find(([name, alphabet]) => format.startsWith(name) || signs.startsWith(alphabet.slice(0, 3)))?.[1][count - 1]
 }
 
 /** A number in a format of Word's lists, or in one of OpenDocument's ("Column"). Formats that are not named here are written in digits. */
@@ -48,6 +57,7 @@ export function toNumeral(count: number, format: string): string {
     case 'upperColumn': return toColumn(count).toUpperCase()
     case 'lowerRoman': return toRoman(count)
     case 'upperRoman': return toRoman(count).toUpperCase()
-    default: return toEastAsian(count, format) ?? String(count)
+    // "0001, 0002, 0003, ..." tells how many digits there are.
+    default: return toOtherScript(count, format) ?? String(count).padStart(/^0+1(?=,)/.exec(format)?.[0].length ?? 0, '0')
   }
 }

@@ -29,6 +29,7 @@ const numbering = [
   instance(2, 0, own(0, '<w:startOverride w:val="1"/>')),
   instance(3, 2),
   instance(4, 1, own(0, level(0, 'lowerLetter', '%1)'))),
+  instance(5, 1, own(0, level(0, 'custom" w:format="0001, 0002, 0003, ...', '[%1]'))),
 ].join('')
 const styles = [['Clause', 'Normal', list('', 1)], ['Sub', 'Clause', list(1, '')], ['Fine', 'Sub', ''], ['Plain', 'Clause', list('', 0)]].map(([id, base, properties]) => `<w:style w:styleId="${id}"><w:basedOn w:val="${base}"/><w:pPr>${properties}</w:pPr></w:style>`).join('')
 
@@ -37,17 +38,17 @@ it.each([
   ['not where a style or a paragraph has none, or a section ends', [styled('Plain'), styled('Clause', list(0, 0)), item('<w:pStyle w:val="Clause"/><w:sectPr/>', ''), styled('Clause')], 'x|x|1. x'],
   ['together with other lists of the same definition, which may begin anew', [item(list(0, 1)), item(list(1, 2)), item(list(1, 1)), item(list(0, 1)), item(list(0, 2)), item(list(0, 2)), item(list(0, 1))], '1. x|1.1 x|1.2 x|2. x|1. x|2. x|3. x'],
   ['as though levels above had begun', [item(list(1, 1)), item(list(2, 1)), item(list(0, 1)), item(list(2, 1)), item(list(1, 1))], '1.1 x|(a) x|2. x|(a) x|2.2 x'],
-  ['with the format of each level, or digits alone', [item(list(0, 3)), item(list(1, 3)), item(list(2, 3)), item(list(3, 3)), item(list(0, 3)), item(list(0, 4))], 'Article I x|Section 1.01 x|– x|x|Article II x|c) x'],
+  ['with the format of each level, or digits alone', [item(list(0, 3)), item(list(1, 3)), item(list(2, 3)), item(list(3, 3)), item(list(0, 3)), item(list(0, 4)), item(list(0, 5))], 'Article I x|Section 1.01 x|– x|x|Article II x|c) x|[0004] x'],
   ['once, though changes and older programs have them twice', [item(`<w:pPrChange w:id="1"><w:pPr>${list(0, 1)}</w:pPr></w:pPrChange>`), `<w:p><w:r><mc:AlternateContent><mc:Fallback/></mc:AlternateContent><mc:AlternateContent><mc:Choice Requires="w"><w:t>y</w:t></mc:Choice><mc:Fallback>${styled('Clause')}</mc:Fallback></mc:AlternateContent></w:r></w:p>`, styled('Clause')], 'x|y|1. x'],
 ])('numbers the clauses of a Word file %s', async (_, body, expected) => {
   const text = await readWord(body.join(''), { 'word/numbering.xml': `<w:numbering>${numbering}</w:numbering>`, 'word/styles.xml': `<w:styles>${styles}</w:styles>` })
   expect(text.split(/\s*\n\s*/).join('|')).toBe(expected)
 })
 
-it('numbers the clauses of a Word file in East Asian signs', async () => {
-  const eastAsian = [level(0, 'taiwaneseCountingThousand', '%1、').replace('<w:start w:val="1"/>', '<w:start w:val="20"/>'), level(1, 'ganada', '%2.')].join('')
-  const text = await readWord([item(list(0, 1)), item(list(0, 1)), item(list(1, 1))].join(''), { 'word/numbering.xml': `<w:numbering>${definition(0, eastAsian)}${instance(1, 0)}</w:numbering>` })
-  expect(text.split(/\s*\n\s*/).join('|')).toBe('二十、 x|二十一、 x|가. x')
+it('numbers the clauses of a Word file in other scripts', async () => {
+  const levels = [level(0, 'taiwaneseCountingThousand', '%1、').replace('<w:start w:val="1"/>', '<w:start w:val="20"/>'), level(1, 'ganada', '%2.'), level(2, 'russianLower', '%3)')].join('')
+  const text = await readWord([item(list(0, 1)), item(list(0, 1)), item(list(1, 1)), item(list(2, 1)), item(list(2, 1))].join(''), { 'word/numbering.xml': `<w:numbering>${definition(0, levels)}${instance(1, 0)}</w:numbering>` })
+  expect(text.split(/\s*\n\s*/).join('|')).toBe('二十、 x|二十一、 x|가. x|а) x|б) x')
 })
 
 const deletedEnd = '<w:rPr><w:ins w:id="1"/><w:del w:id="2"/></w:rPr>'

@@ -34,7 +34,8 @@ function readLevels(markup: string): Levels {
     const index = Number(valueOf(part, 'lvl', 'ilvl'))
     return [index, {
       markup: part.slice(part.indexOf('>') + 1).split('</w:lvl>')[0]!,
-      format: valueOf(part, 'numFmt') ?? 'decimal',
+      // A format of the author's own is named "custom", and stands beside that: "001, 002, 003, ...".
+      format: valueOf(part, 'numFmt', 'format') ?? valueOf(part, 'numFmt') ?? 'decimal',
       text: valueOf(part, 'lvlText') ?? '',
       start: Number(valueOf(part, 'start') ?? 0),
       restartLevels: Math.min(index, Number(valueOf(part, 'lvlRestart') ?? index)),
