@@ -36,20 +36,21 @@ function foreignEncodingOf(sample: Uint8Array, isCut: boolean): string {
   if (isShiftJis(sample, isCut))
     return 'shift_jis'
   const found = detectForeign(sample)
-  if (!ALPHABETS.test(found))
-    return found
-  if (isShiftJis(sample, isCut, true))
+  const isAlphabet = ALPHABETS.test(found)
+  if (isAlphabet && isShiftJis(sample, isCut, true))
     return 'shift_jis'
-  return isChinese(sample) ? 'gb18030' : found
+  return (isAlphabet || found === COMMON) && isChinese(sample, isCut) ? 'gb18030' : found
 }
 
-function latinEncodingOf(sample: Uint8Array, isOfWindows: boolean): string {
+function latinEncodingOf(sample: Uint8Array, isCut: boolean, isOfWindows: boolean): string {
   if (isMac(sample))
     return 'macintosh'
   if (isDos(sample))
     return 'ibm850'
   if (isTurkish(sample))
     return 'windows-1254'
+  if (isChinese(sample, isCut))
+    return 'gb18030'
   const found = detectLatin(sample, isOfWindows)
   // The detector misses "Ø" in lists from DOS.
   return found === 'ibm437' && sample.includes(0x9D) ? 'ibm850' : found
@@ -57,8 +58,9 @@ function latinEncodingOf(sample: Uint8Array, isOfWindows: boolean): string {
 
 function oldEncodingOf(bytes: Uint8Array): string {
   const sample = takeSample(bytes)
+  const isCut = sample.length < bytes.length
   const isOfWindows = sample.some(byte => byte >= 0x80 && byte < 0xA0)
-  const found = isOfOtherScript(sample) ? foreignEncodingOf(sample, sample.length < bytes.length) : latinEncodingOf(sample, isOfWindows)
+  const found = isOfOtherScript(sample) ? foreignEncodingOf(sample, isCut) : latinEncodingOf(sample, isCut, isOfWindows)
   // The detector misses "€" of programs that still write ISO.
   return found === COMMON && sample.includes(0xA4) && !isOfWindows ? 'iso-8859-15' : found
 }

@@ -43,6 +43,8 @@ it.each([
   ['an Irish name, which no Mac has written', 'QnVucmVhY2h0IG5hIGjJaXJlYW5u', 'Bunreacht na hÉireann'],
   ['a Russian table of a Mac', 'iOzfO4Pu8O7kO5Pr6PbgCoDt7eAgiOLg7e7i4DuM7vHq4uA7keDk7uLg3yDz6+j24AqP3vLwIJHo5O7w7uI7iuDn4O38O43u4uDfIPPr6PbgCozg8OjfII/l8vDu4uA7keDs4PDgO4vl8e3g3yDz6+j24Ao=', 'Имя;Город;Улица\nАнна Иванова;Москва;Садовая улица\nПётр Сидоров;Казань;Новая улица\nМария Петрова;Самара;Лесная улица\n'],
   ['a short Chinese list of goods', 'u/W6xTvGt8P7CjE7wt3LvwoxO8Ldy78K', '货号;品名\n1;螺丝\n1;螺丝\n'],
+  ['an English list with some Chinese words', 'T3JkZXIsSXRlbSxTaXplClBPILaptaW6xSxCb2x0LE04ocEzNQpQTyAyMjE0LFdhc2hlcixNOApQTyAyMjE1LEhleCBudXQsTTgK', 'Order,Item,Size\nPO 订单号,Bolt,M8×35\nPO 2214,Washer,M8\nPO 2215,Hex nut,M8\n'],
+  ['an English list with a Chinese sign', 'SXRlbTtTaXplCkJvbHQ7TTihwTM1CkhleCBudXQ7TTgK', 'Item;Size\nBolt;M8×35\nHex nut;M8\n'],
   ['a short Turkish list of goods', '3HL8bjtGaXlhdArd8G5lOzUK3fBuZTs1Ct3wbmU7NQrd8G5lOzUK3fBuZTs1Cg==', 'Ürün;Fiyat\nİğne;5\nİğne;5\nİğne;5\nİğne;5\nİğne;5\n'],
   ['a Japanese list of a bank', '1M+73rcgud283iwxMjAwCrLEsyDKxbosMzQwMAq9vd63ILLB27MsNTYwCrbEsyDVs7zeLDc4CtzAxc3eILmyLDkwCg==', 'ﾔﾏｻﾞｷ ｹﾝｼﾞ,1200\nｲﾄｳ ﾊﾅｺ,3400\nｽｽﾞｷ ｲﾁﾛｳ,560\nｶﾄｳ ﾕｳｼﾞ,78\nﾜﾀﾅﾍﾞ ｹｲ,90\n'],
   ['a price of a program that writes ISO', 'Q2Fm6TszIKQK', 'Café;3 €\n'],
