@@ -21,6 +21,8 @@ it.each([
   ['a Japanese weekday', 'yyyy/m/d(aaa)', '2026/3/4(Wed)'],
   ['the year of an era that is only named', '"民國"e"年"m"月"d"日"', '2026年3月4日'],
   ['a Chinese weekday alone', '[$-804]aaaa;@', 'Wednesday'],
+  ['a Hijri day', '[$-1170000]B2dd/mm/yyyy;@', '15.09.1447'],
+  ['a Persian day with its time', '[$-fa-IR,16]d mmmm yyyy h:mm AM/PM;@', '13 اسفند 1404 12:00 AM'],
 ])('writes a date without the letters of its format: %s', (_, z, date) => {
   const cell: CellObject = { t: 'n', v: 46085, z, w: SSF.format(z, 46085) }
   showWhole(cell)
@@ -33,6 +35,12 @@ it.each([
   ['a loss in a format with conditions', -5, '[>=1000]0,"K";0', '-5'],
   ['a loss that has words of its own', -5, '[<0]"loss "0;0', 'loss 5'],
   ['a number that a condition names', 5, '[=5]"all";0', 'all'],
+  ['tens of thousands with a point of their own', 1234567, '0"."0,"万元"', '123.5万元 [1234567]'],
+  ['losses in the same format, and larger ones', -1234567, '[<=-100000000]0"."00,,"亿";0"."0,"万元"', '-123.5万元 [-1234567]'],
+  ['a point behind "!"', 1234567, '0!.0000"万"', '123.4567万'],
+  ['a unit behind any number', 12.5, 'General" kg"', '12.5 kg'],
+  ['a unit behind a loss', -12.5, 'General" kg";[Red]-General" kg"', '-12.5 kg'],
+  ['a tax number with points', 1234567, '000\\.000\\.000\\-00', '000.012.345-67'],
   ['a tax number with slashes', 2181508150, '000\\/000"/"00000', '021/815/08150'],
 ])('writes a number as Excel shows it: %s', (_, v, z, shown) => {
   const cell: CellObject = { t: 'n', v, z, w: SSF.format(z, v) }

@@ -1,5 +1,6 @@
 import type { CellObject } from '@e965/xlsx'
 import { SSF } from '@e965/xlsx'
+import { writeOtherCalendar } from './otherCalendars.ts'
 
 /** Nothing where the package does not know the format. */
 function write(value: number, format: string, date1904?: boolean): string {
@@ -36,7 +37,7 @@ function clearDateFormat(format: string): string {
 function dateText(text: string, value: number, format: string, date1904?: boolean): string {
   // A "\" before each sign says the same as quotes around all.
   const given = format.replace(/\\.|"([^"]*)"/g, (sign, quoted?: string) => quoted?.replace(/[\s\S]/g, '\\$&') ?? sign)
-  const clear = clearDateFormat(given)
+  const clear = writeOtherCalendar(clearDateFormat(given), value, date1904)
   const shown = clear === given ? text : write(value, clear, date1904)
   // The package writes no time below zero. "[h]:mm;;" hides such times on purpose.
   const isLost = value < 0 && !shown && /[hs]/i.test(clear) && !/y|^[^;]*;(?:;|$)/i.test(clear)
@@ -80,7 +81,14 @@ function clearNumber(text: string, value: number, format: string): string {
   return clear !== text && text.trim() === write(value, format).trim() ? clear : text
 }
 
+/** "0.0," with a point that stands for itself shows thousands, whose last digit is behind the point. "!" says the same as "\". */
+const OWN_POINT = /0(?:[!\\]\.|"\.")(0+)(,*)/g
+
 function numberText(text: string, value: number, format: string, isResult: boolean): string {
+  // Behind "General" the package stops to read, unless a colour stands before it.
+  const coloured = format.replace(/(?<=^|;)(?=General *[\\"])/gi, '[Black]')
+  if (coloured !== format)
+    return numberText(write(value, coloured), value, coloured, isResult).replace(/-(?=-\d)/, '')
   // The package takes a language for a currency.
   if (format.includes('[$-')) {
     const plain = format.replace(/\[\$-[^\]]*\]/g, '')
@@ -90,6 +98,13 @@ function numberText(text: string, value: number, format: string, isResult: boole
   const marked = format.replace(/\\.|"[^"]*"/g, sign => /^(?:\\\/|"\/")$/.test(sign) ? '\\\uE000' : sign)
   if (marked !== format)
     return numberText(write(value, marked), value, marked, isResult).replaceAll('\uE000', '/')
+  // The package counts a comma behind such a point as one more digit. Without the point it divides as it should.
+  const withoutPoint = format.replace(OWN_POINT, (digits, decimals: string, commas: string) =>
+    commas ? `0${decimals}${commas}${'\\\uE001'.repeat(decimals.length)}` : digits.replace('!', '\\'))
+  if (withoutPoint !== format) {
+    return numberText(write(value, withoutPoint), value, withoutPoint, isResult)
+      .replace(/(\d+)(\uE001+)/, (_, digits: string, { length }: string) => `${digits.slice(0, -length)}.${digits.slice(-length)}`)
+  }
   // A narrow column shows bar codes and account numbers as "4.00638E+12".
   if (['General', 'GENERAL', '@'].includes(format))
     return String(Number.isSafeInteger(value) ? value : Number(value.toPrecision(15)))
