@@ -20,7 +20,7 @@ import { FILES_AT_ONCE, workThrough } from './stackRun.ts'
 
 const MANIFEST_EVERY_MS = 2000
 
-const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[tsp]|rtf|pages|numbers|key|hwpx?|jtd|pub)$/i
+const DOCUMENT = /\.(?:pdf|doc[xm]?|xls[xmb]?|ppt[xm]?|od[tsp]|rtf|pages|numbers|key|hwpx?|jtd|pub|msg)$/i
 
 /** A font, a song or a database among the files of a folder is no failure. A document that cannot be read is one, as is a text by its name: unknown files are texts by their type. */
 function isWithoutText({ name }: KnowledgeStackFile, error: unknown): boolean {
