@@ -25,13 +25,19 @@ export function shortenNames(db: DatabaseSync): void {
     db.exec(`UPDATE OR IGNORE ${place} SET ${name} = substr(${name}, 1, ${LONGEST_NAME}) WHERE length(${name}) > ${LONGEST_NAME}`)
 }
 
-/** Rules that compute something. Those after "default" may be plain values. */
-const RULE = /\b(?:check|generated|as)\b|\bdefault\s*(?![\s\w'"+.]|-(?!-))/i
+/** Comments, and all that stands in quotes. They are found in one pass, since each may hold the signs of another. SQLite reads on behind "\r": a comment with dashes ends at "\n" alone. */
+const COMMENT_OR_QUOTED = /(--[^\n]*|\/\*[\s\S]*?(?:\*\/|$))|'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]/g
+
+/** Rules that compute something. Those after "default" may be plain values, or the time. */
+const RULE = /\b(?:check|generated|as)\b|\bdefault\s*(?![\s\w'+.-]|\(\s*(?:current_timestamp|(?:datetime|strftime)\s*\([',\s]*\))\s*\))/i
 /** In an index: an expression in place of a column, or a condition for its rows. */
 const RULE_OF_INDEX = /\(.*\(|\bwhere\b/is
 
 /** Whether tables or indexes compute something by themselves, at each change or check. None of the program's do, and they cannot be dropped alone. */
 export function hasRules(db: DatabaseSync): boolean {
   const entries = db.prepare(`SELECT type, sql FROM sqlite_schema WHERE type IN ('table', 'index') AND sql IS NOT NULL`).all()
-  return entries.some(({ type, sql }) => RULE.test(String(sql)) || (type === 'index' && RULE_OF_INDEX.test(String(sql))))
+  return entries.some(({ type, sql }) => {
+    const commands = String(sql).replace(COMMENT_OR_QUOTED, (_, comment?: string) => comment ? ' ' : `''`)
+    return RULE.test(commands) || (type === 'index' && RULE_OF_INDEX.test(commands))
+  })
 }

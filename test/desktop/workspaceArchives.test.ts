@@ -427,6 +427,8 @@ it.each([
   ['a check', 'CREATE TABLE rules (x CHECK (instr(zeroblob(500000000), x) = 0))'],
   ['a computed column', 'CREATE TABLE rules (x, y AS (hex(x)))'],
   ['a computed default', 'CREATE TABLE rules (x DEFAULT -- 1\n(randomblob(500000000)))'],
+  ['a check between quotes of several kinds', `CREATE TABLE rules ([a'], "b--", x CHECK (hex(x)), \`c'\`)`],
+  ['a check behind a comment that seems to end before it does', `CREATE TABLE rules (a, -- \r '\n x CHECK (hex(x)) -- '\n)`],
   ['an index of something computed', 'CREATE INDEX rules ON workspaces (hex(name))'],
   ['an index that looks through texts', `CREATE INDEX rules ON workspaces (name) WHERE name LIKE '%aab'`],
 ])('refuses a database that brings %s', async (_, sql) => {
@@ -438,6 +440,14 @@ it.each([
   writeFileSync(path, (await call('workspaceStorage:dbExport', { dbPath: 'workspaces/default/vorn.cloud.db' })).data)
   expect(await call('lostWorkspaces:scanCustom', { root: folder })).toMatchObject([{ path, workspaces: [] }])
   await expect(call('lostWorkspaces:readFile', { path })).rejects.toThrow('commands that would run by themselves')
+})
+
+it('takes in a database whose defaults are plain, however they are written', async () => {
+  await make('default', 'Home')
+  await run('default', `CREATE TABLE plain (
+    "as" DEFAULT (CURRENT_TIMESTAMP), -- it's the same as a check
+    at DEFAULT (strftime('%Y-%m-%d', 'now')), /* "generated */ note DEFAULT 'as (it) is', amount DEFAULT -1)`)
+  expect(await unpack(await pack())).toMatchObject([{ database: { workspaces: [{ name: 'Home' }] } }])
 })
 
 it('finds databases by what they hold, and reads only where it has searched', async () => {
