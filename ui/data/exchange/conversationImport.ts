@@ -27,6 +27,7 @@ import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 import { emptyBundle, renewShadowPersona, renewSplitExtras, withoutBookmarks, writeConversationBundle } from './conversationBundle.ts'
 import { SPLIT_FIELDS } from './conversationExport.ts'
 import { typeOfSplit } from './copyConversation.ts'
+import { readTime } from './databaseTime.ts'
 import { COLUMNS_ALONG } from './exportRecords.ts'
 import { isPlainFileName } from './fileNames.ts'
 import { importedPlans } from './importedMessage.ts'
@@ -187,7 +188,7 @@ function makeBundle(
       ...Object.fromEntries(SPLIT_FIELDS.map(field => [field, split[field] ?? null])),
       agentId: AGENT_ID.test(split.agentId ?? '') ? split.agentId : null,
       systemPrompt: split.systemPrompt ?? null,
-      createdAt: split.createdAt,
+      createdAt: readTime(split.createdAt),
       id: ids[index]!,
       conversationId,
       modelInfo: split.modelInfo ?? modelInfo,

@@ -16,6 +16,7 @@ import { saveNewConversationTextMessages, updateConversationTextMessage } from '
 import { saveConversationTextMessageToolCalls } from '../conversations/messageSideRows.ts'
 import { getWorkspaceDb, prepareWorkspaceDatabase } from '../database/workspaceDb.ts'
 import { schemaAttachments, schemaBookmarkedEntites, schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults, schemaShadowPersonaOutputs, schemaShadowPersonas, schemaSplitPresets } from '../schema/schema.ts'
+import { toDatabaseTimestamp } from '../timestamps.ts'
 import { fullAttachmentPath } from '../workspaces/workspacePaths.ts'
 import { useWorkspacesStore } from '../workspaces/workspacesStore.ts'
 import { stringifyBranched } from './branchedJson.ts'
@@ -230,6 +231,14 @@ it.each([['JSON', exportConversationAsJson], ['archive', exportConversationAsZip
   expect(await outline(getWorkspaceDb(), imported.id)).toEqual(await outline(getWorkspaceDb(), 'c'))
   const [split] = (await readConversationBundle(getWorkspaceDb(), imported.id)).splits
   expect(split!.extras?.activeLineagePath).toEqual({ [`__VORN__ROOT__${split!.id}`]: 1 })
+})
+
+it('tells when chats of a file were begun in the form of the database, or not at all', async () => {
+  const now = toDatabaseTimestamp(new Date())
+  const times = ['2026-01-01 00:00:00', 1_767_225_600_000, '1767225600000', '2026-01-01T01:00:00.000+01:00', 9e15, 'yesterday', null]
+  const file = new File([JSON.stringify({ title: 'Old', splits: times.map(createdAt => ({ createdAt, branches: [] })) })], 'a.json')
+  const { splits } = await readConversationBundle(getWorkspaceDb(), (await importConversationFile(file, {})).unwrap().id)
+  expect(splits.map(({ createdAt }) => createdAt >= now ? 'now' : createdAt)).toEqual([...Array.from({ length: 4 }).fill('2026-01-01 00:00:00'), 'now', 'now', 'now'])
 })
 
 it('takes in no title that the sidebar could not show', async () => {
