@@ -86,6 +86,7 @@ it('runs the function of a live context where it can neither reach nor freeze th
 
   expect(await run('return data + typeof document')).toBe('</script>undefined')
   expect(await run(`return new DOMParser().parseFromString('<feed><title>A &amp; B</title></feed>', 'text/xml').querySelector('title').textContent`)).toBe('A & B')
+  expect(await run(`return new DOMParser().parseFromString('A &amp; <b>B</b>', 'text/html').body.textContent`)).toBe('A & B')
   const { port } = outside.address() as { port: number }
   expect(await run(`return fetch('http://127.0.0.1:${port}/').then(() => 'sent')`)).toContain('Failed to fetch')
   expect(calls).toBe(0)
