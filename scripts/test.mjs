@@ -60,14 +60,22 @@ async function tryAgain({ files }) {
   }
 }
 
-console.log('Checking format, types, imports and tests …')
-// These checks run before the tests, many of which start a browser and the program and need the machine for themselves.
-const outcomes = await Promise.all([
-  check('format and lint', 'npm', ['run', '--silent', 'lint']),
-  check('types', 'npm', ['run', '--silent', 'types']),
-  check('imports', 'npm', ['run', '--silent', 'lint:imports']),
-])
-const counts = await runTests(process.argv.slice(2))
+/** These checks run before the tests, many of which start a browser and the program and need the machine for themselves. */
+function checkProject() {
+  console.log('Checking format, types, imports and tests …')
+  return Promise.all([
+    check('format and lint', 'npm', ['run', '--silent', 'lint']),
+    check('types', 'npm', ['run', '--silent', 'types']),
+    check('imports', 'npm', ['run', '--silent', 'lint:imports']),
+  ])
+}
+
+const given = process.argv.slice(2)
+const words = given.filter(word => !word.startsWith('-'))
+if (words.length > 0)
+  console.log(`Running only the tests that these words choose: ${words.join(' ')}`)
+const outcomes = words.length > 0 ? [] : await checkProject()
+const counts = await runTests(given)
 if (counts)
   await tryAgain(counts)
 rmSync(folder, { recursive: true, force: true })
