@@ -7,6 +7,8 @@ import { afterAll, vi } from 'vitest'
 const home = mkdtempSync(join(tmpdir(), 'zidezarezi-test-'))
 // Each system has names of its own for these folders.
 Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: join(home, '.config'), USERPROFILE: home, APPDATA: join(home, 'AppData') })
+// Stand-ins for programs start hundreds of times, and would be compiled anew each time.
+process.env.NODE_COMPILE_CACHE = join(import.meta.dirname, '..', 'node_modules', '.cache', 'node')
 
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 
