@@ -32,6 +32,10 @@ it('takes raised digits for the same words', () => {
   expect(createWordShare('m2 10^5')('120 m² with 10⁵ cells')).toBe(1)
 })
 
+it('gives Korean words the weight of their letters', () => {
+  expect(createWordShare('GitHub 토큰 만료')('개인 토큰 만료 설정')).toBeGreaterThan(0.5)
+})
+
 it('shortens words that no text has, but no names with digits', () => {
   expect(shortenUnknown('Договір з Шевченком, uuidv4, 東京都庁舎前 known…', word => Number(word === 'known'))).toBe('Догов✂ з Шевчен✂, uuidv4, 東京都庁舎前 known…')
 })

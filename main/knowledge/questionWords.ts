@@ -76,18 +76,21 @@ export function shortenUnknown(text: string, countOf: (word: string) => number):
   return text.replace(LONG_WORDS, word => unknown.has(word) ? `${word.slice(0, Math.ceil(word.length * 2 / 3))}✂` : word)
 }
 
+/** A Korean sign holds up to three letters: as one, it would count far less than a word such as "GitHub" beside it, and "보내" would not stand in "보낸". */
+const inLetters = (text: string): string => plain(text).normalize('NFD')
+
 /**
  * How much of a question's words stands in a text, from 0 to 1. Long words count more, and so do rare ones where
  * their rarity is known: "where", "does" and "when" stand in texts on anything.
  */
 export function createWordShare(question: string, rarityOf: (word: string) => number = () => 1): (text: string) => number {
-  const words = longestWords(wordsIn(question).map(plain))
-  const weights = new Map(words.map(word => [word, (word.length * rarityOf(word)) ** 2]))
+  const words = longestWords(wordsIn(question).map(inLetters))
+  const weights = new Map(words.map(word => [word, (word.length * rarityOf(word.normalize())) ** 2]))
   const weigh = (some: string[]) => some.reduce((sum, word) => sum + weights.get(word)!, 0)
   const all = weigh(words)
   const names = plain(question).match(NAMES) ?? []
   return (text) => {
-    const found = plain(text)
+    const found = inLetters(text)
     const share = all && weigh(words.filter(word => found.includes(word))) / all
     return names.some(name => found.includes(name)) ? Math.max(NAMED_SHARE, share) : share
   }
