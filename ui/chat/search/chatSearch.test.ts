@@ -12,6 +12,7 @@ it.each([
   ['signs taken literally', 'a.b', {}, 'a.b axb A.B', 2],
   ['match case', 'Ab', { matchCase: true }, 'ab Ab AB', 1],
   ['whole words, also of other scripts', 'über', { wholeWords: true }, 'über darüber überall', 1],
+  ['whole words beside vowel signs and emoji', 'कम', { wholeWords: true }, 'कम कमी सेकम ✔️कम', 2],
   ['an expression that matches nothing, too', 'x*', { regex: true }, 'axxb', 1],
   ['an expression with a needless stroke', String.raw`a\-b\:`, { regex: true, wholeWords: true }, 'a-b: aa-b:', 1],
   ['words across formatting', 'bold word', {}, 'a **bold** word, `bold` [word](http://a.b)', 2],

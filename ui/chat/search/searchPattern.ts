@@ -19,8 +19,8 @@ export function createSearchPattern(query: string, { matchCase, wholeWords, rege
   const source = regex ? query : matchCase ? query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&') : sourceOfTyped(query)
   const flags = matchCase ? 'g' : 'gi'
   const between = (letter: string) => wholeWords ? `(?<!${letter})(?:${source})(?!${letter})` : source
-  // The flag "u" knows the letters of all scripts, but rejects expressions such as "a\-b".
-  return compile(between('[\\p{L}\\p{N}_]'), `${flags}u`) ?? compile(between('\\w'), flags)
+  // The flag "u" knows the letters of all scripts, but rejects expressions such as "a\-b". Vowel signs are letters, too, unlike the sign that colours an emoji.
+  return compile(between('(?:[\\p{L}\\p{N}_]|(?!\\uFE0F)\\p{M})'), `${flags}u`) ?? compile(between('\\w'), flags)
 }
 
 const FENCED_CODE = /(^ {0,3}```.*\n[\s\S]*?^ {0,3}```)/m
