@@ -3,8 +3,9 @@ import type { HFDownloadProgress } from '#shared/engines/modelDownload.ts'
 import type { CachedRepository } from './cachedRepository.ts'
 import type { ProgressCount } from './downloadProgress.ts'
 import type { RepositoryFile } from './modelRepository.ts'
+import type { ChosenFile, ModelChoice } from './selectFiles.ts'
 import { mkdir, rm, stat, statfs } from 'node:fs/promises'
-import { basename, join, posix } from 'node:path'
+import { join } from 'node:path'
 import { goOnAfterCuts } from '#main/shell/system/downloads.ts'
 import { pathExists, whenFull } from '#main/shell/system/files.ts'
 import { comparablePath } from '#main/shell/system/nativePaths.ts'
@@ -14,38 +15,21 @@ import { cachedRepository, pruneEmptyDirectories } from './cachedRepository.ts'
 import { createDownloadNotes } from './downloadNotes.ts'
 import { atRest, cancelled, createProgressCount, createProgressReporter, preparing } from './downloadProgress.ts'
 import { fetchFile, sizeOf } from './fetchFile.ts'
-import { partsOfModel } from './modelParts.ts'
-import { isPathWithin, listRepository, resolveCommit } from './modelRepository.ts'
+import { listRepository, resolveCommit } from './modelRepository.ts'
 import { findNeededContents } from './removeEntries.ts'
-
-const ALLOWED_FILENAMES = ['LICENSE', '.gitattributes', 'merges.txt', 'tokenizer.model', 'tokenizer.json', 'config.json', 'generation_config.json']
-const ALLOWED_EXTENSIONS = ['.gguf', '.ggml', '.safetensors', '.json', '.txt', '.model', '.tiktoken', '.vocab', '.jinja', '.bin', '.pt', '.params']
-
-/** What a model needs to run; the rest of its repository stays away. */
-export function isAllowedFile(path: string): boolean {
-  return ALLOWED_FILENAMES.includes(basename(path)) || ALLOWED_EXTENSIONS.some(extension => path.toLowerCase().endsWith(extension))
-}
+import { checkChoice, selectFiles } from './selectFiles.ts'
 
 /** Stays free on the disk, for everybody else who writes there. */
 const RESERVED_BYTES = 1e9
 
 type Report = (progress: HFDownloadProgress) => void
 
-export interface HFDownloadRequest {
-  /** A repository or one file of it, as `parseModelRef` reads it. */
-  reference: string
+export interface HFDownloadRequest extends ModelChoice {
   cacheFolder: string
-  /** Repositories may hold a model in both formats; an engine reads one of them. */
-  format: 'gguf' | 'safetensors'
-  /** The file that lets a single model file see pictures; without one the repository's first is taken. */
-  projector?: string
   onProgress?: Report
   /** Aborted once its caller wants the model no more, be it during the download or after its failure. */
   signal?: AbortSignal
 }
-
-/** Weights in the other form stay away. */
-const OTHER_WEIGHTS = { gguf: /\.safetensors(?:\.index\.json)?$/, safetensors: /\.gg(?:uf|ml)$/ }
 
 /** The user has called it off; what had arrived is gone. */
 export class DownloadCancelled extends Error {
@@ -93,42 +77,6 @@ interface Download {
   disk?: number
 }
 
-function checkRequest({ reference, projector }: HFDownloadRequest): void {
-  const { repoId, revision } = parseModelRef(reference)
-  if (!/^[\w.-]+(?:\/[\w.-]+)?$/.test(repoId) || !isPathWithin(repoId))
-    throw new Error(`"${repoId}" is no name of a model`)
-  if (revision !== undefined && (!/^[\w.-]+$/.test(revision) || !isPathWithin(revision)))
-    throw new Error('Model revision must be a branch, tag, or commit identifier')
-  if (projector !== undefined && (/[:%?#]/.test(projector) || !isPathWithin(projector) || !/\.gg(?:uf|ml)$/i.test(projector)))
-    throw new Error('Projector must be a repository-relative GGUF or GGML path')
-}
-
-/** `place` is the file's path within the snapshot. */
-type ChosenFile = RepositoryFile & { place: string }
-
-function selectFiles(listed: RepositoryFile[], { reference, format, projector }: HFDownloadRequest): ChosenFile[] {
-  const { repoId, specificFile } = parseModelRef(reference)
-  const allowed = listed.filter(({ path }) => isAllowedFile(path) && !OTHER_WEIGHTS[format].test(path)).map(file => ({ ...file, place: file.path }))
-  if (specificFile === undefined)
-    return allowed
-
-  const isProjector = ({ path }: RepositoryFile) => /\.gg(?:uf|ml)$/.test(path) && (path === projector || /mmproj/i.test(basename(path)))
-  const model = partsOfModel(specificFile).map((path) => {
-    const part = allowed.find(file => file.path === path && !isProjector(file))
-    if (!part)
-      throw new Error(`Model file ${path} was not found in ${repoId}`)
-    return part
-  })
-  const candidates = allowed.filter(isProjector)
-  const chosen = projector === undefined
-    ? candidates.find(({ path }) => path.toLowerCase().includes('f16')) ?? candidates[0]
-    : candidates.find(({ path }) => path === projector)
-  if (projector !== undefined && !chosen)
-    throw new Error(`Projector ${projector} was not found in ${repoId}`)
-  // The engine looks for the projector beside the model, wherever the repository keeps it.
-  return chosen ? [...model, { ...chosen, place: posix.join(posix.dirname(specificFile), basename(chosen.path)) }] : model
-}
-
 /** Leaves out the projector, which is not known when a model is cancelled. */
 function noteOf({ reference, cacheFolder, format }: HFDownloadRequest): string {
   const { repoId, revision = 'main', specificFile } = parseModelRef(reference)
@@ -155,7 +103,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
 
   /** Answers the folder of the model's snapshot. */
   async function downloadModel(request: HFDownloadRequest): Promise<string> {
-    checkRequest(request)
+    checkChoice(request)
     if (request.signal?.aborted)
       throw new DownloadCancelled()
     const { cacheFolder, format, projector } = request
@@ -241,7 +189,7 @@ export function createHFCacheDownloader({ userDataPath, log }: { userDataPath: s
 
   /** Deletes what an unfinished download of an earlier run of the program has left. */
   async function discardInterrupted(request: HFDownloadRequest): Promise<void> {
-    checkRequest(request)
+    checkChoice(request)
     const { repoId, revision } = parseModelRef(request.reference)
     const repository = cachedRepository({ cacheFolder: request.cacheFolder, repoId, log })
     const note = noteOf(request)

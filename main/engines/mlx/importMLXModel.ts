@@ -3,7 +3,7 @@ import type { ImportOutcome } from '../hfcache/bringFile.ts'
 import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { bringFile, outcomeOf } from '../hfcache/bringFile.ts'
-import { isAllowedFile } from '../hfcache/hfCacheDownloader.ts'
+import { isAllowedFile } from '../hfcache/selectFiles.ts'
 
 /** The folder holds something else; another engine may know it. */
 export class NoMLXModel extends Error {}
