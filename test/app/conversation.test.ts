@@ -206,16 +206,28 @@ it('asks before the keys for removing a split delete the only chat, and lets one
   await page.locator('#message-b4').waitFor()
 })
 
-it('keeps a system prompt that is being written, also when the page is loaded anew', async () => {
+it('keeps a system prompt that is being written, also when the page is loaded anew, until it is shared with the splits in sync', async () => {
   const { page, open } = await openProgram()
   await open('forked')
+  const none = page.getByRole('button', { name: 'No system prompt' })
   const write = async () => {
-    await page.getByRole('button', { name: 'No system prompt' }).click()
+    await none.first().click()
     return page.getByRole('textbox', { name: 'System Prompt' })
   }
   await (await write()).fill('Be br')
   await page.reload()
   await expect.poll(async () => (await write()).inputValue()).toBe('Be br')
+
+  const drawer = page.getByRole('dialog', { name: 'System Prompt' })
+  await drawer.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'New Split Chat' }).click()
+  await expect.poll(() => none.count()).toBe(2)
+  // The new split is in sync by itself.
+  await page.getByRole('button', { name: 'Sync with other splits', pressed: false }).click()
+  await (await write()).fill('Be brief')
+  await drawer.getByRole('button', { name: 'Apply and share' }).click()
+  await page.getByRole('menuitem', { name: 'Apply and share' }).click()
+  await expect.poll(() => none.count()).toBe(0)
 })
 
 it('shows an edit that was left open, and no empty room below it', async () => {
