@@ -5,15 +5,31 @@ import type { MessageNode } from '../tree/messageNode.ts'
 import type { MessageChanges } from '../tree/useMessageTree.ts'
 import type { SendContext, SendRequest } from './sendRequest.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
+import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
+import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { isComment, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 
 const failure = (message: string) => Result.err(new Error(message))
+
+/** A new message takes its conversation out of the archive, also when no model answers or the user has opened another chat. */
+async function restoreIfArchived(conversationId: string): Promise<void> {
+  const archivedAt = (await fetchConversationTextById(conversationId)).unwrap(row => row?.archivedAt, () => undefined)
+  if (!archivedAt)
+    return
+  const restored = await restoreConversation(conversationId)
+  if (restored.isErr)
+    tellError(restored.error.message || t('conversation.archive.error'), 4000)
+  else
+    useAppToast().add({ severity: 'info', summary: t('done'), detail: t('conversation.archive.autoUnarchivedToast'), life: 2000 })
+}
 
 const toolsets = ({ toolsContext }: ExtraContext): MessageChanges => ({ toolsetsInfo: copyRecord(toolsContext?.toolsetsInfo) ?? null })
 
@@ -57,6 +73,7 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     tellSent(appended.value)
     if (parent.children.length > 1)
       tree.setActiveLineagePathForNodeToLast(parent.id)
+    await restoreIfArchived(place.conversationId)
     return appended
   }
 
@@ -116,6 +133,7 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     // The user has not written the examples of a persona.
     if (role === USER_ROLE && !messageExtras.isFewShotPrompt)
       tellSent(added.value)
+    await restoreIfArchived(place.conversationId)
     logInfo('addMessageWithoutStreaming: Message created successfully', added.value.id, role)
     return added
   }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { archiveConversationTexts, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaAttachments } from '#ui/data/schema/schema.ts'
@@ -117,4 +118,25 @@ it('names a conversation after its first reply, though the first prompt got none
   await split.submitAndSync({ prompt: 'Again' })
   await vi.waitFor(() => expect(world.titleRequests()).toMatchObject([{ model: 'm-ok' }]))
   await world.untilIdle(split)
+})
+
+it('takes a conversation out of the archive with any new message, also when no model answers or another chat is open', async () => {
+  const { session, split } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const { id } = session.activeConversation
+  const archivedAt = async () => (await fetchConversationTextById(id)).unwrap()?.archivedAt
+  await archiveConversationTexts([id], '2026-01-01 00:00:00')
+  await split.submitAndSync({ prompt: 'Noted', asAssistant: true })
+  await world.untilIdle(split)
+  expect(await archivedAt()).toBeNull()
+
+  await archiveConversationTexts([id], '2026-01-01 00:00:00')
+  const areRead = Promise.withResolvers<void>()
+  onTestFinished(openRoomForTest({ beforeSend: [() => areRead.promise] }))
+  const sent = split.submitAndSync({ prompt: 'Summarize' })
+  session.startTransientConversation({})
+  areRead.resolve()
+  await sent
+  await world.untilIdle(split)
+  expect(await archivedAt()).toBeNull()
 })
