@@ -49,6 +49,19 @@ it('comes one interval after the last backup or after it was put off, also when 
   wrapper.unmount()
 })
 
+it('goes with a backup that was made elsewhere, and stays while one chooses how often it comes', async () => {
+  const { settings, reminder, wrapper } = await remind({ backupInterval: DAY, lastActionTimeStamp: 998 * DAY })
+  useBackupInterval().value = 2
+  await nextTick()
+  expect(reminder.isDue.value).toBe(true)
+  settings.dataBackupDetails = { ...settings.dataBackupDetails!, lastActionTimeStamp: Date.now() }
+  await nextTick()
+  expect(reminder.isDue.value).toBe(false)
+  await vi.advanceTimersByTimeAsync(2 * DAY)
+  expect(reminder.isDue.value).toBe(true)
+  wrapper.unmount()
+})
+
 it('counts the time that the computer slept', async () => {
   const { reminder, wrapper } = await remind()
   vi.setSystemTime(1001 * DAY)

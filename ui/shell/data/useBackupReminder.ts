@@ -51,7 +51,12 @@ export function useBackupReminder() {
     await save({ lastActionTimeStamp: Date.now() })
   }
 
-  watch(() => [details.value?.backupInterval, details.value?.lastActionTimeStamp], schedule)
+  watch(() => details.value?.backupInterval, schedule)
+  // A backup may also have been made in the settings.
+  watch(() => details.value?.lastActionTimeStamp, () => {
+    isDue.value = false
+    schedule()
+  })
   onMounted(async () => {
     isActive = true
     await settings.ensureLoaded()

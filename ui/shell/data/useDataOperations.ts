@@ -52,31 +52,27 @@ export function useDataOperations() {
     ])
   }
 
-  /** True when a backup was made, if need be without workspaces on a disk that is not connected. */
-  async function exportData(): Promise<boolean> {
+  /** Makes a backup, if need be without workspaces on a disk that is not connected. */
+  async function exportData(): Promise<void> {
     const unavailable = await findUnavailableWorkspaces()
     if (unavailable.length === 0)
       return exportWithout([])
-    let isExported = false
     await confirmAction({
       header: t('manageData.unavailable.header'),
       message: t('manageData.unavailable.backup', listFolders(unavailable)),
       acceptLabel: t('manageData.unavailable.accept'),
       acceptSeverity: 'primary',
       isAlwaysAsked: true,
-      onConfirm: async () => isExported = await exportWithout(unavailable.map(({ slug }) => slug)),
+      onConfirm: () => exportWithout(unavailable.map(({ slug }) => slug)),
     })
-    return isExported
   }
 
-  async function exportWithout(without: string[]): Promise<boolean> {
+  async function exportWithout(without: string[]): Promise<void> {
     if (running.value)
-      return false
+      return
     const exported = await run('export', t('manageData.exportData'), signal => exportAllData({ without, signal }))
-    if (exported.isErr) {
-      fail(t('manageData.exportErrorMessage.detail'), exported.error)
-      return false
-    }
+    if (exported.isErr)
+      return fail(t('manageData.exportErrorMessage.detail'), exported.error)
     const details = settings.dataBackupDetails
     await settings.saveDataBackupDetails({
       ...details,
@@ -85,7 +81,6 @@ export function useDataOperations() {
       lastActionTimeStamp: Date.now(),
     })
     tellExported(t('manageData.exportSuccessMessage.detail'), exported.value)
-    return true
   }
 
   /** The page still holds the old data. */
