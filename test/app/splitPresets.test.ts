@@ -22,6 +22,11 @@ it('keeps the splits of a conversation under a name, and begins others with them
 
   const hub = page.getByRole('dialog', { name: 'Split Presets' })
   await openMenu('Manage Split Presets...')
+  // A press beside the hub does not close it.
+  await hub.getByRole('button', { name: 'Restore size' }).click()
+  await page.waitForTimeout(600)
+  await page.mouse.click(30, 400)
+  await page.waitForTimeout(300)
   await hub.getByRole('textbox', { name: 'System prompt' }).fill('Be brief.')
   await hub.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByText('Split preset updated', { exact: true }).waitFor()

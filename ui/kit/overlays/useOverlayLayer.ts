@@ -7,13 +7,15 @@ interface OverlayLayerOptions {
   type: string
   isOpen: () => boolean
   closeOnEscape?: () => boolean
+  /** Whether a press beside the overlay closes it. */
+  dismissableMask?: () => boolean
 }
 
 /** How long the second half of a double click may take, in milliseconds. */
 const DOUBLE_CLICK = 500
 
 /** Holds an overlay's place in the stack while it is open; `content` keeps Escape from closing any but the top one. */
-export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true }: OverlayLayerOptions) {
+export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true, dismissableMask = () => true }: OverlayLayerOptions) {
   const { registerOverlay, unregisterOverlay, isTopOverlay } = useOverlayStack()
   const opening = ref(0)
   let handle: ReturnType<typeof registerOverlay> | undefined
@@ -51,7 +53,7 @@ export function useOverlayLayer({ name, type, isOpen, closeOnEscape = () => true
       },
       // The second half of a double click lands outside of the overlay that the first half opened, and would close it.
       onPointerDownOutside(event: Event) {
-        if (performance.now() - openedAt < DOUBLE_CLICK)
+        if (!dismissableMask() || performance.now() - openedAt < DOUBLE_CLICK)
           event.preventDefault()
       },
       // The focus goes to the first field, else to the overlay itself: not to the close button.
