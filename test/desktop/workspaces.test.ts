@@ -171,12 +171,10 @@ describe('workspaces', () => {
     expect((await store.updateWorkspace(pictures.id, { name: 'Photos' })).unwrap()).toMatchObject({ name: 'Photos', slug: 'photos-2' })
     expect(await titles()).toEqual(['kept'])
 
-    await store.switchWorkspace(DEFAULT_VORN_WORKSPACE_ID)
     // Without the disk, the workspace is only taken off the list, and the user is told where its files are.
     renameSync(storageParentPath, `${storageParentPath}-unplugged`)
-    vi.stubGlobal('window', new EventTarget())
-    expect((await store.deleteWorkspace(pictures.id))?.isOk).toBe(true)
-    expect(sessionStorage.getItem('__loadToast__')).toContain(join(storageParentPath, 'photos-2'))
+    expect((await store.deleteWorkspace(pictures.id))?.unwrap()).toEqual({ reasons: [], unreachableFolder: join(storageParentPath, 'photos-2') })
+    expect(store.activeWorkspace?.id).toBe(DEFAULT_VORN_WORKSPACE_ID)
     expect(readdirSync(`${storageParentPath}-unplugged/photos-2`)).toContain('vorn.cloud.db')
   })
 

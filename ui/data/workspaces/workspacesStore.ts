@@ -36,6 +36,13 @@ declare module '#ui/core/room.ts' {
 
 type NewWorkspace = NewWorkspaceInput & { tablesToCopy?: string[] }
 
+export interface DeletedWorkspace {
+  /** Why something of the workspace stays. */
+  reasons: string[]
+  /** Where the files stay, since their disk is away. */
+  unreachableFolder?: string
+}
+
 /** The list of workspaces and the one that is open. */
 export const useWorkspacesStore = defineStore('workspacesStore', () => {
   const workspaces = ref<WorkspaceRow[]>([])
@@ -187,8 +194,8 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
     })
   }
 
-  /** Switches from the workspace to the default one first: a query would make its deleted file anew. Answers why something of the workspace stays. */
-  function deleteWorkspace(id: string, { localOnly = false } = {}): Promise<Result<string[]> | undefined> {
+  /** Switches from the workspace to the default one first: a query would make its deleted file anew. */
+  function deleteWorkspace(id: string, { localOnly = false } = {}): Promise<Result<DeletedWorkspace> | undefined> {
     return inTurn(async () => {
       const target = find(id)
       const home = find(DEFAULT_VORN_WORKSPACE_ID)
@@ -222,23 +229,15 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
           const removed = await Result.from(() => noted.unwrap()())
           if (removed.isErr) {
             logWarn('Something of a deleted workspace stays', target.slug, removed.error)
-            // If its disk is away, the user is told so below.
+            // If its disk is away, that says enough.
             if (!unavailable)
               deleted.value.push(removed.error.message)
           }
         }
       }
-      if (deleted.isOk && unavailable) {
-        deferToast({
-          severity: 'warn',
-          summary: t('warning'),
-          detail: t('workspaces.filesStay', { workspaceName: target.name, folder: unavailable.folder }),
-          life: 15_000,
-        })
-      }
       if (deleted.isErr && wasOpen)
         await Result.from(() => open(target))
-      return deleted
+      return deleted.map(reasons => ({ reasons, unreachableFolder: unavailable?.folder }))
     })
   }
 

@@ -1,7 +1,7 @@
 import type { WorkspaceRow } from '#ui/data/schema/schema.ts'
 import { mayLeavePage } from '#ui/core/background/jobs.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
-import { formatNotes } from '#ui/core/i18n/languageFormats.ts'
+import { formatNotes, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { deferToast } from '#ui/core/notices/deferredToast.ts'
 import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { useAppRefresh } from '#ui/core/page/useAppRefresh.ts'
@@ -35,11 +35,14 @@ export function useWorkspaceDeletion() {
       )
     }
 
+    const { reasons, unreachableFolder } = deleted.value
+    const tokenStays = localOnly && text('localHalyxRemovalSuccess', name)
+    const filesStay = unreachableFolder && t('workspaces.filesStay', { workspaceName: name, folder: unreachableFolder })
     const tell = wasActive ? deferToast : toast.add
-    if (deleted.value.length > 0)
-      tell({ severity: 'warn', summary: text('successMessage.detail', name), detail: t('manageData.notAllRemoved', { reasons: formatNotes(deleted.value) }) })
-    else if (localOnly)
-      tell({ severity: 'warn', summary: t('warning'), detail: text('localHalyxRemovalSuccess', name), life: 8000 })
+    if (reasons.length > 0 && !filesStay)
+      tell({ severity: 'warn', summary: text('successMessage.detail', name), detail: t('manageData.notAllRemoved', { reasons: formatNotes(reasons) }) })
+    else if (tokenStays || filesStay)
+      tell({ severity: 'warn', summary: t('warning'), detail: formatSentences([tokenStays, filesStay]), life: filesStay ? 15_000 : 8000 })
     else if (wasActive)
       announceActiveWorkspace(workspaces.activeWorkspace!)
     else
