@@ -47,6 +47,24 @@ it('tells a screen reader which shortcut a button changes', async () => {
   await row.getByRole('button', { name: 'Reset to default: New Split' }).click()
 })
 
+it('finds a shortcut by the keys that it has on the keyboard at hand', async () => {
+  await open('/settings/keyboard-shortcuts')
+  await page.getByRole('button', { name: 'Search by shortcut' }).click()
+  for (const [key, code, shiftKey, found] of [['+', 'BracketRight', false, 'Increase Font Size'], ['/', 'Digit7', true, 'Keyboard Shortcuts Help']] as const) {
+    await page.evaluate(init => window.dispatchEvent(new KeyboardEvent('keydown', init)), { key, code, shiftKey, ctrlKey: true })
+    await expect.poll(() => page.getByRole('heading', { level: 3 }).allInnerTexts()).toEqual([found])
+  }
+})
+
+it('leads on from the former address of a studio, which one can leave again', async () => {
+  await open('/settings/general')
+  await page.getByRole('heading', { name: 'Language' }).first().waitFor()
+  await open('/settings/toolbox')
+  await page.getByRole('heading', { name: 'Discover More Tools' }).waitFor()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.waitForURL('**/c/t/**')
+})
+
 it('keeps a number that is still being typed when the page is loaded anew', async () => {
   await open('/settings/general')
   await page.getByRole('switch', { name: 'Auto-archive inactive conversations' }).click()
