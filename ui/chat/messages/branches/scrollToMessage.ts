@@ -3,12 +3,19 @@ import { glide } from '#ui/core/page/motion.ts'
 const SPACE_ABOVE = 80
 const SCROLL_TIME = 600
 const SETTLING_TIME = 50
+const LONGEST_FRAME = 2000
 /** A message shows its text after a second at the latest. */
 const TURNS_UNTIL_TEXTS = 20
 const FLASH_TIME = 2400
 const FLASH_CLASS = 'text-chat-flash-content-on-navigation'
 
 const wait = (milliseconds: number) => new Promise<void>(resolve => setTimeout(resolve, milliseconds))
+
+/** A busy machine may draw nothing for seconds, and a hidden page never does. */
+async function untilDrawn(): Promise<void> {
+  await Promise.race([new Promise(requestAnimationFrame), wait(LONGEST_FRAME)])
+  await wait(SETTLING_TIME)
+}
 
 /** How far the list has to go until the message stands below its upper edge. */
 function distanceTo(element: HTMLElement, list: Element): number {
@@ -76,12 +83,16 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   const touched = untilTouched(list)
   await wait(SCROLL_TIME)
   // An editor is there at once: no need to wait for texts.
-  for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && list.querySelector('.prose:empty'); turns++)
+  const isIncomplete = () => !findDrawnMessage(messageId!) || list.querySelector('.prose:empty')
+  for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && isIncomplete(); turns++)
     await wait(SETTLING_TIME)
-  // Messages around the wanted one take their real heights only now.
-  for (let turns = 0; turns < 10 && !touched.aborted && Math.abs(distanceTo(element, list)) > 1; turns++) {
-    list.scrollBy({ top: distanceTo(element, list), behavior: 'instant' })
-    await wait(SETTLING_TIME)
+  // Messages around the wanted one take their real heights only now, and those further up once the list has scrolled for that.
+  for (let turns = 0, calmTurns = 0; turns < 20 && calmTurns < 2 && !touched.aborted; turns++) {
+    await untilDrawn()
+    const distance = distanceTo(element, list)
+    calmTurns = Math.abs(distance) > 1 ? 0 : calmTurns + 1
+    if (calmTurns === 0)
+      list.scrollBy({ top: distance, behavior: 'instant' })
   }
   const isBusy = hasGoneOn()
   if (!skipFlash) {
