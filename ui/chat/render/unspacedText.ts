@@ -38,7 +38,7 @@ const BARE_ADDRESS = /(?<!<)(?:https?:\/\/|(?<![\w./@-])www\.)(?:(?!https?:\/\/)
 
 /** Ends each bare address where a sentence goes on without a blank. Else the parser takes all up to the next one for the address, with the signs of bold words and links in it. */
 export function endAddresses(markdown: string): string {
-  const end = (text: string) => text.replace(BARE_ADDRESS, address => address.replace(SENTENCE, sign => UNSPACED.test(sign) ? EDGE + sign : sign))
+  const end = (text: string) => text.replace(BARE_ADDRESS, address => UNSPACED.test(address) ? address.replace(SENTENCE, `${EDGE}$&`) : address)
   return end(markdown) === markdown ? markdown : changeOutsideCode(markdown, end)
 }
 
