@@ -1,4 +1,5 @@
-import type { Node, Schema } from '@tiptap/pm/model'
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import type { DecorationAttrs } from '@tiptap/pm/view'
 import { Extension } from '@tiptap/core'
 import { DOMSerializer } from '@tiptap/pm/model'
@@ -31,14 +32,14 @@ function findMarks(block: Node, isDocumentFromRight: boolean): Mark[] {
   return marks
 }
 
-/** Tells other programs which way each block runs. */
-function createClipboardSerializer(schema: Schema): DOMSerializer {
-  const usual = DOMSerializer.fromSchema(schema)
+/** Tells other programs which way each block runs in its document. */
+function createClipboardSerializer(editor: Editor): DOMSerializer {
+  const usual = DOMSerializer.fromSchema(editor.schema)
   const serializer = new DOMSerializer(usual.nodes, usual.marks)
   // The usual one writes the inner parts by itself.
   serializer.serializeFragment = (...content) => {
     const copied = usual.serializeFragment(...content)
-    tellDirections(copied)
+    tellDirections(copied, isDocumentFromRight(editor.state.doc))
     return copied
   }
   return serializer
@@ -63,7 +64,7 @@ export const blockDirections = Extension.create({
           })
           return DecorationSet.create(doc, decorations)
         },
-        clipboardSerializer: createClipboardSerializer(this.editor.schema),
+        clipboardSerializer: createClipboardSerializer(this.editor),
       },
     })]
   },

@@ -1,12 +1,13 @@
 import type { CitedSource } from '#ui/chat/citations/citedSources.ts'
 import { isFromRight, runsFromRight } from '#ui/core/texts/textDirection.ts'
 
+/** Unlike `textContent`, this keeps the words of neighbouring cells and items apart. */
+const textOf = ({ childNodes, textContent }: Node): string => childNodes.length > 0 ? [...childNodes].map(textOf).join(' ') : textContent ?? ''
+
 /** Tells other programs which blocks are read from the right. Word processors must be told by each table and cell, too. */
-export function tellDirections(parent: ParentNode): void {
-  const blocks = [...parent.children]
-  const isTextFromRight = isFromRight(blocks.map(block => block.textContent).join('\n'))
-  for (const block of blocks) {
-    if (block.tagName !== 'PRE' && runsFromRight(block.textContent, isTextFromRight))
+export function tellDirections(parent: HTMLElement | DocumentFragment, isTextFromRight = isFromRight(textOf(parent))): void {
+  for (const block of parent.children) {
+    if (block.tagName !== 'PRE' && runsFromRight(textOf(block), isTextFromRight))
       [block, ...block.querySelectorAll('table, td, th')].forEach(part => part.setAttribute('dir', 'rtl'))
   }
 }

@@ -81,4 +81,9 @@ it('shows Arabic lists and tables from the right, and tells other programs so', 
   expect([...view.dom.querySelectorAll('.one-script')].map(({ textContent }) => textContent)).toEqual(['Excel'])
   const { dom } = view.serializeForClipboard(doc.slice(0, doc.content.size))
   expect([...dom.querySelectorAll('[dir=rtl]')].map(({ localName }) => localName)).toEqual(['p', 'ul', 'div', 'table', 'td'])
+
+  // A table by itself runs as it does among the English words around it.
+  const english = edit('<p>Two greetings</p><table><tr><td>Hello</td><td>مرحبا</td></tr></table>')
+  english.commands.setNodeSelection(15)
+  expect(english.view.serializeForClipboard(english.state.selection.content()).dom.innerHTML).toMatch(/<table>.*مرحبا/)
 })
