@@ -2,11 +2,11 @@ import type { KindFlags } from '#ui/core/conversations/conversationKinds.ts'
 import type { FeatureChatHandoff } from '#ui/core/conversations/featureChatHandoff.ts'
 import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { ChatSplit } from './chatSplit.ts'
-import { computed, nextTick, reactive, ref, shallowRef } from 'vue'
+import { computed, nextTick, reactive, ref, shallowRef, watch } from 'vue'
 import { flagsOfKind, kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/data/folders.ts'
-import { cleanupSplitState } from './splitState.ts'
+import { keepSplit } from './splitState.ts'
 
 export interface ActiveConversation
   extends
@@ -51,16 +51,26 @@ export function createSessionState() {
   const arrival = shallowRef<Promise<unknown>>()
   const findSplit = (id: string) => availableSplits.value.find(split => split.id === id)
 
-  /** The state of splits that left is torn down once no screen is bound to them any more. */
+  /** Of each split that shows, what lets go of its state. */
+  const letGo = new Map<string, () => void>()
+  // At once: what goes on in a new split may end before the next tick, and would take the state with it.
+  watch(() => availableSplits.value.map(({ id }) => id), (ids) => {
+    for (const id of ids) {
+      if (!letGo.has(id))
+        letGo.set(id, keepSplit(id))
+    }
+  }, { flush: 'sync' })
+
+  /** Lets go of splits that left once no screen is bound to them any more. */
   async function replaceSplits(splits: ChatSplit[]): Promise<void> {
     const outgoing = availableSplits.value.filter(({ id }) => !splits.some(split => split.id === id))
     availableSplits.value = splits
     if (outgoing.length === 0)
       return
     await nextTick()
-    for (const split of outgoing) {
-      if (!findSplit(split.id))
-        cleanupSplitState({ chatSplitId: split.id })
+    for (const { id } of outgoing.filter(split => !findSplit(split.id))) {
+      letGo.get(id)?.()
+      letGo.delete(id)
     }
   }
 

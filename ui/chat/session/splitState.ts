@@ -20,6 +20,21 @@ export function onSplitCleanup(splitId: string, dispose: () => void): void {
   disposers.set(splitId, (disposers.get(splitId) ?? new Set()).add(dispose))
 }
 
+const keepers = new Map<string, Set<symbol>>()
+
+/** Keeps a split's state until the function that it answers is called. The last one who lets go tears the state down. */
+export function keepSplit(splitId: string): () => void {
+  const own = Symbol(splitId)
+  keepers.set(splitId, (keepers.get(splitId) ?? new Set()).add(own))
+  return () => {
+    const others = keepers.get(splitId)
+    if (!others?.delete(own) || others.size > 0)
+      return
+    keepers.delete(splitId)
+    cleanupSplitState({ chatSplitId: splitId })
+  }
+}
+
 /**
  * Tears down everything that was kept for a split, so that it starts anew when it is shown again. A split
  * that still answers keeps its state until the end of the answer, when this is called again.
