@@ -10,7 +10,7 @@ import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { cleanupSplitState, lastingSplitIds } from '#ui/chat/session/splitState.ts'
+import { keepSplit } from '#ui/chat/session/splitState.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { runJob } from '#ui/core/background/jobs.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -135,7 +135,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
       // The agent may have gone on while its last reply was being stored; then the next prompt waits for that, too.
       if (!mayGoOn || !follow(missed))
         goOn(mayGoOn)
-      // Tears down the split when the user has left its conversation, unless another turn has begun.
+      // Last: when the user has left the conversation, the next turn must keep the split's state by now.
       release()
     })
   }
@@ -242,18 +242,20 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     return start({ prompt: getMessageContentText(answered.content), selectableAttachments: attachments, answeredId: answered.id })
   }
 
-  /** With the session ends all that the agent has left running, for which the split was kept. */
-  function letGo(): void {
-    if (lastingSplitIds.delete(splitId) && !conversation.availableSplits.some(({ id }) => id === splitId))
-      cleanupSplitState({ chatSplitId: splitId })
+  /** Set while the agent has left something running, for which the split is kept. */
+  let letGo: (() => void) | undefined
+  /** With the session ends all that the agent has left running. */
+  function endRunning(): void {
+    letGo?.()
+    letGo = undefined
   }
-  watch(() => session.currentSession.value?.id, letGo)
+  watch(() => session.currentSession.value?.id, endRunning)
 
   onScopeDispose(onDeleted('split', (deleted) => {
     if (!deleted.includes(splitId))
       return
     void stop()
-    letGo()
+    endRunning()
   }))
   onScopeDispose(useEventBus(BUS_MESSAGES.FORCE_STOP_STREAMING).on(({ splitIds }) => {
     if (!splitIds || splitIds.includes(splitId))
@@ -269,7 +271,7 @@ export function createAgentTurns({ splitId, session, setup, messages, plans }: T
     if (update.type === 'tool_call') {
       void showPlan(update.toolCall, current)
       if (update.toolCall.mayGoOn)
-        lastingSplitIds.add(splitId)
+        letGo ??= keepSplit(splitId)
     }
     if (update.type === 'agent_message')
       current.blocks.push(...(update.contentBlocks ?? []).filter(block => (block as { type?: string } | null)?.type !== 'text'))

@@ -13,7 +13,6 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
 import { runRequestMiddlewares } from '../request/runRequestMiddlewares.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
-import { cleanupSplitState } from '../session/splitState.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 import { askModel } from './askModel.ts'
 import { drawPictures, wantsPicture } from './drawPictures.ts'
@@ -52,12 +51,6 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
   const tree = useMessageTree(ids.chatSplitId)
   const streaming = useMessageStreaming<ReplyContext>(ids.chatSplitId)
   let latest: AbortSignal | undefined
-
-  /** Tears down the state of a split whose conversation the user has left while it answered. */
-  function releaseLeftSplit(): void {
-    if (!useActiveTextConversationSession().availableSplits.some(({ id }) => id === ids.chatSplitId))
-      cleanupSplitState(ids)
-  }
 
   async function answer(
     { answeredNodeId, context, modelInfo, doContinue, previousMetrics }: ReplyRun,
@@ -130,7 +123,6 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
     }
     finally {
       signal.removeEventListener('abort', stopModel)
-      releaseLeftSplit()
       await isNoted
     }
   }

@@ -1,12 +1,10 @@
 import { until } from '@vueuse/core'
 import { computed, watch } from 'vue'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
-import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
-import { cleanupSplitState, useSplitSubmittingFlag } from '../session/splitState.ts'
+import { keepSplit, useSplitSubmittingFlag } from '../session/splitState.ts'
 
 /** A split does one thing at a time: a caller that wants something from its model holds the split meanwhile. */
 export function useSplitTurn(chatSplitId: string) {
-  const session = useActiveTextConversationSession()
   const isStreaming = useStreamingFlag(chatSplitId)
   /** A prompt is on its way to the model, or will be as soon as another reply is complete. */
   const isSubmitting = useSplitSubmittingFlag(chatSplitId)
@@ -20,31 +18,31 @@ export function useSplitTurn(chatSplitId: string) {
     return stopper.signal
   }
 
-  /** Each hold keeps the split from taking a prompt. The function that `hold` answers ends the hold and tells whether it was still on. */
+  /** Each hold keeps the split from taking a prompt, and the split's state, until the function that `hold` answers is called. */
   const holds = new Set<symbol>()
-  function hold(): () => boolean {
+  function hold(): () => void {
+    const letGo = keepSplit(chatSplitId)
     // Renews the signal: an earlier Stop must not end this.
     stopSignal()
     const own = Symbol(chatSplitId)
     holds.add(own)
     isSubmitting.value = true
     return () => {
-      const wasHeld = holds.delete(own)
+      holds.delete(own)
       isSubmitting.value = holds.size > 0
-      // The user may have left the conversation meanwhile; the split's state was kept until now.
-      if (wasHeld && !session.availableSplits.some(({ id }) => id === chatSplitId))
-        cleanupSplitState({ chatSplitId })
-      return wasHeld
+      letGo()
     }
   }
 
-  /** Holds the split until the model answers: then the reply does. */
-  function holdUntilStreaming(): () => boolean {
+  /** Holds the split until the model answers: then the reply does. The split's state is kept until the caller is done. */
+  function holdUntilStreaming(): () => void {
+    const letGo = keepSplit(chatSplitId)
     const release = hold()
     const stopWatching = watch(isStreaming, isOn => isOn && release(), { flush: 'sync' })
     return () => {
       stopWatching()
-      return release()
+      release()
+      letGo()
     }
   }
 

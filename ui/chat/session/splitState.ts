@@ -1,4 +1,3 @@
-import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { clearKeyedStatesOf, useKeyedState } from '#ui/core/keyedState.ts'
 
 /** States that stay when all else that is kept for a split goes: what was typed, and whether a model answers. */
@@ -9,9 +8,6 @@ export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user
 
 /** Something of the split is on its way to a model. */
 export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
-
-/** Splits whose coding agent has left something running. They keep their state while another conversation shows. */
-export const lastingSplitIds = new Set<string>()
 
 const disposers = new Map<string, Set<() => void>>()
 
@@ -35,13 +31,8 @@ export function keepSplit(splitId: string): () => void {
   }
 }
 
-/**
- * Tears down everything that was kept for a split, so that it starts anew when it is shown again. A split
- * that still answers keeps its state until the end of the answer, when this is called again.
- */
+/** Tears down everything that was kept for a split, so that it starts anew when it is shown again. Only forms, which nobody keeps, call this themselves. */
 export function cleanupSplitState({ chatSplitId }: { chatSplitId: string }): void {
-  if (useStreamingFlag(chatSplitId).value || useSplitSubmittingFlag(chatSplitId).value || lastingSplitIds.has(chatSplitId))
-    return
   disposers.get(chatSplitId)?.forEach(dispose => dispose())
   disposers.delete(chatSplitId)
   clearKeyedStatesOf(chatSplitId, LASTING_STATES)
