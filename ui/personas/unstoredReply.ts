@@ -1,6 +1,7 @@
 import type { ModelMessage } from 'ai'
 import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
 import type { ReplyContext } from '#ui/chat/send/replyRun.ts'
+import type { ReplyUpdate } from '#ui/chat/send/replyWriter.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
@@ -24,7 +25,7 @@ interface UnstoredReply {
   source: { conversationId: string, chatSplitId: string }
   signal: AbortSignal
   onFound?: () => void
-  onGenerate: (update: StreamingMessageUpdate) => void
+  onGenerate: (update: ReplyUpdate) => void
 }
 
 /** Asks a model by the steps that a chat takes, for a reply that no conversation keeps. Answers its last report. */

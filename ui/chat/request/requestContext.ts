@@ -5,6 +5,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
+import type { CitationSource } from '../render/markdownOptions.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 
 /** What was found for a reply while its request was gathered, or later by a tool that the model called. */
@@ -21,7 +22,7 @@ export interface ResponseBag {
   /** Pictures and videos that a tool has read for the model. They hang under the reply. */
   attachments?: { readIds?: string[] }
   /** What the reply can cite by number, in the order in which the model was given it. */
-  sources?: unknown[]
+  sources?: CitationSource[]
 }
 
 /** A call that a tool server has answered, in the order of the calls. */

@@ -308,7 +308,7 @@ it('goes on with all that a reply began with, and corrects its text alone', asyn
   onTestFinished(openRoomForTest({ requestSteps: [{ id: 'tools', order: 1, collect(context) {
     const { toolsContext, attachmentsContext, projectContext, knowledgeStacksContext } = context.extraContext
     seen.push([toolsContext?.toolsetsInfo?.toolsetIds, attachmentsContext?.mode, projectContext?.includeProjectContext, knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds])
-    context.report({ sources: ['page'] })
+    context.report({ sources: [{ id: 'page' }] })
     return context
   } }] }))
   await useSplitChoices(splitId).load('toolsetsInfo', { toolsetIds: ['browser'] })
@@ -325,7 +325,7 @@ it('goes on with all that a reply began with, and corrects its text alone', asyn
   expect(split.leafNode!.forgeContent).toBeNull()
 
   await saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine' }] })
-  expect(split.leafNode).toMatchObject({ content: [{ text: 'Mine' }], extras: { sources: ['page'], isManuallyEdited: true } })
+  expect(split.leafNode).toMatchObject({ content: [{ text: 'Mine' }], extras: { sources: [{ id: 'page' }], isManuallyEdited: true } })
 
   // The user may leave the conversation while the branch is being saved.
   const saved = saveAssistantMessageAsBranch({ originalMessageId: split.leafNode!.id, editedContent: [{ type: 'text', text: 'Mine again' }] })

@@ -37,37 +37,6 @@ async function openReply(extras: MessageExtras = {}, found: ResponseBag = {}) {
   return { db, node, writer: createReplyWriter({ chatSplitId: 's', conversationId: 'c', node, found }) }
 }
 
-it('adds to the sources of a reply that goes on', async () => {
-  const page = { sourceType: 'url', id: 'page', url: 'https://a.example' }
-  const [first, second] = ['a', 'b'].map(id => ({ sourceType: 'document', id, title: id }))
-  const { node, writer } = await openReply({ sources: [first, page] })
-  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes' }], sources: [page, second] } as unknown as ReplyUpdate)
-  await writer.settled()
-  expect(node.extras?.sources).toEqual([first, page, second])
-})
-
-it('keeps the number of a source when a reply goes on and its server names the same page beside the text', async () => {
-  const url = 'https://a.example'
-  const { node, writer } = await openReply({ sources: [{ id: 'ours', number: 1, url }] })
-  const sources = [url, 'https://b.example'].map(url => ({ sourceType: 'url', id: url, number: -1, url }))
-  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes [1]' }], sources, providerMetadata: { vorn: { pages: {} } } } as unknown as ReplyUpdate)
-  await writer.settled()
-  expect(node.extras?.sources).toMatchObject([{ id: 'ours', number: 1 }, { url: 'https://b.example' }])
-})
-
-it.each<[vendor: string, id: string, vorn?: object]>([
-  ['anthropic', 'ours'],
-  ['openRouter', 'theirs'],
-  ['openaiCompatible', 'ours', { pages: { 'https://a.example': 'A' } }],
-  ['openaiCompatible', 'theirs', { pages: { 'https://a.example': 'A' }, citations: ['https://a.example'] }],
-])('knows whose source a number means when %s has searched, too: %s', async (descriptiveProviderId, id, vorn) => {
-  const { node, writer } = await openReply({}, { sources: [{ id: 'ours', number: 1 }] })
-  const extras = { splitLanguageModelInfoMetadata: { descriptiveProviderId } }
-  writer.record({ status: 'finishedStreaming', parts: [{ type: 'text', text: 'Yes [1]' }], sources: [{ sourceType: 'url', id: 'theirs' }], providerMetadata: { vorn }, extras } as unknown as ReplyUpdate)
-  await writer.settled()
-  expect(node.extras?.sources).toMatchObject([{ id }])
-})
-
 it('stores the calls of a reply once a full disk has room again', async () => {
   const { db, writer } = await openReply()
   await db.run(sql`CREATE TRIGGER isFull BEFORE INSERT ON conversationTextMessageToolCalls BEGIN SELECT RAISE(ABORT, 'disk is full'); END`)

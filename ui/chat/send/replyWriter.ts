@@ -2,7 +2,7 @@ import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelCallError } from '#ui/models/call/refusals/describeModelError.ts'
-import type { ResponseSource, StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
+import type { StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
 import type { ExtraContext, ResponseBag, UsedTool } from '../request/requestContext.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { MessageChanges } from '../tree/useMessageTree.ts'
@@ -14,12 +14,12 @@ import { answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { saveConversationTextMessageKnowledgeStackChunks, saveConversationTextMessageToolCalls } from '#ui/data/conversations/messageSideRows.ts'
-import { citesWithoutNumbers, readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
+import { readRetrievalMetadata, toKnowledgeStackRetrieval } from '#ui/models/adapters/citations.ts'
 import { endReasonOf } from '#ui/models/call/reply/replyEnd.ts'
 import { isFinalStreamStatus } from '#ui/models/call/reply/streamingMessageUpdate.ts'
 import { sourcesIn } from '../citations/citedSources.ts'
 import { extractMessageSourceIds } from '../citations/sourceIds.ts'
-import { takenSources } from '../citations/takenSources.ts'
+import { sourcesOfReply } from '../citations/sourcesOfReply.ts'
 import { mergeAttachments } from '../session/mergeAttachments.ts'
 import { findNode } from '../tree/searchTree.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
@@ -28,9 +28,6 @@ import { streamingMessageIds } from './streamingSplits.ts'
 
 /** What has arrived is safe after this time at most. A row for every word would keep the database busy. */
 const WRITE_INTERVAL_MS = 1000
-
-/** Vendors whose own web search puts no numbers into the text. Where the program has searched, too, "[1]" is a source of the program. */
-const WITHOUT_NUMBERS = ['anthropic', 'azure', 'googleGenerative', 'openai']
 
 export type ReplyUpdate = StreamingMessageUpdate<ExtraContext & { streamingNode: MessageNode }>
 
@@ -181,19 +178,8 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     await (lastWrite = lastWrite.then(() => storeReply(node.id, changes)))
   }
 
-  /** What the reply was written from. A reply that goes on keeps its sources. */
-  function sourcesOf(text: string, named: ResponseSource[] = [], vendor = ''): unknown[] | null {
-    const own = named.length > 0 && !(found.sources && WITHOUT_NUMBERS.includes(vendor))
-      ? [...earlierSources.filter(({ id, url }) => !named.some(source => source.id === id || (url && source.url === url))), ...named]
-      : sourcesIn(found.sources ? { extras: found } : shownNode())
-    const above = tree.collectLineageMessageNodesInTree(node.id).slice(0, -1)
-    const all = [...own, ...takenSources(text, own, above)]
-    return all.length > 0 ? all : null
-  }
-
-  async function finish(
-    { error, finishReason, usage, timing, providerMetadata, sources, files, shortened, withoutPictures, extras }: ReplyUpdate,
-  ): Promise<void> {
+  async function finish(update: ReplyUpdate): Promise<void> {
+    const { error, finishReason, usage, timing, providerMetadata, files, shortened, withoutPictures } = update
     const current: ResponseMetrics = {
       promptTokens: usage?.promptTokens,
       completionTokens: usage?.completionTokens,
@@ -202,10 +188,12 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       modelParams,
     }
     const newCalls = toolCallRecords(content.filter(part => part.type === 'tool-call' && !knownToolCalls.has(part.toolCallId)), found.tools?.featuresUsed)
-    // Where the program has searched, too, "[1]" is a source of the program.
-    const named = citesWithoutNumbers({ providerMetadata })
-      ? sources?.filter(({ url }) => !found.sources && !earlierSources.some(earlier => earlier.url === url))
-      : sources
+    const sources = sourcesOfReply(update, {
+      text: getMessageContentText(content),
+      found: found.sources,
+      earlier: earlierSources,
+      above: tree.collectLineageMessageNodesInTree(node.id).slice(0, -1),
+    })
     await end({
       content,
       completionTokensUsage: usage ?? null,
@@ -217,7 +205,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
         shortened: shortened ?? null,
         withoutPictures: withoutPictures ?? null,
         providerMetadata: providerMetadata as Record<string, unknown> | undefined ?? null,
-        sources: sourcesOf(getMessageContentText(content), named, extras?.splitLanguageModelInfoMetadata?.descriptiveProviderId),
+        sources: sources.length > 0 ? sources : null,
       },
     })
     if (newCalls.length > 0)

@@ -3,6 +3,7 @@ import type { ReplyUpdate } from '#ui/chat/send/replyWriter.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { PersonaRow } from '#ui/data/schema/schema.ts'
 import { useTimeoutFn } from '@vueuse/core'
+import { sourcesOfReply } from '#ui/chat/citations/sourcesOfReply.ts'
 import { collectStreamingData } from '#ui/chat/send/collectStreamingData.ts'
 import { reportMissingSummary } from '#ui/chat/send/contextShield.ts'
 import { generateContextShieldSummary } from '#ui/chat/send/contextShieldSummary.ts'
@@ -66,7 +67,7 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
   const signal = AbortSignal.any([turn.signal, silence.signal])
   const ids = { chatSplitId: chatId, conversationId: chatId }
   const found: ResponseBag = {}
-  let last: Pick<ReplyUpdate, 'error' | 'finishReason' | 'sources'> = {}
+  let last: Partial<ReplyUpdate> = {}
   streamingMessageIds.add(reply.id)
   try {
     const collected = await collectStreamingData({
@@ -119,8 +120,8 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
   listening.stop()
   clearWaitingMessage(reply.id)
   streamingMessageIds.delete(reply.id)
-  const sources = last.sources?.length ? last.sources : found.sources
-  reply.extras = { ...reply.extras, ...endingOf(last, Array.isArray(reply.content) ? reply.content : []), ...sources && { sources } }
+  const sources = sourcesOfReply(last, { text: getMessageContentText(reply.content), found: found.sources, earlier: [], above: [...earlier, question] })
+  reply.extras = { ...reply.extras, ...endingOf(last, Array.isArray(reply.content) ? reply.content : []), ...sources.length > 0 && { sources } }
   if (!last.error && !turn.signal.aborted)
     await shield(reply, 'after', turn)
 }
