@@ -79,17 +79,8 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
       throw new Error(t('conversation.saveErrorMessage'))
   }
 
-  async function append(
-    parent: MessageNode,
-    message: Pick<MessageNode, 'role' | 'attachments' | 'extras'> & { content: { type: 'text', text: string }[] | null },
-  ): Promise<MessageNode> {
-    const isRoot = parent.id === tree.messageTree.value?.id
-    const appended = await tree.appendAndSaveMessageNode({ ...message, branchParentId: isRoot ? null : parent.id }, parent)
-    const node = appended.unwrap()
-    if (parent.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(parent.id)
-    return node
-  }
+  const append = async (parent: MessageNode, message: Parameters<typeof tree.appendAndSaveMessageNode>[0]): Promise<MessageNode> =>
+    (await tree.appendAndSaveMessageNode(message, parent)).unwrap()
 
   function appendPrompt(
     parent: MessageNode,

@@ -52,7 +52,7 @@ async function openBranchedChat() {
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   const fork = split.leafNode!
-  const add = async (text: string, parent: MessageNode) => (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text }], branchParentId: parent.id }, parent)).unwrap()
+  const add = async (text: string, parent: MessageNode) => (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text }] }, parent)).unwrap()
   const a = await add('a', fork)
   const b = await add('b', fork)
   const c = await add('c', fork)
@@ -83,7 +83,7 @@ it('leaves shut out what a context shield hid when its message is deleted, and s
     await split.tree.updateContextShieldPayload(node.id, shield)
     node.contextShieldInfo = { ...shield }
   }
-  const below = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [], branchParentId: b2.id }, b2)).unwrap()
+  const below = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [] }, b2)).unwrap()
   const shields = async () => (await fetchChatSplitMessages(splitId)).filter(({ contextShieldInfo }) => contextShieldInfo?.isEnabled).map(({ id }) => id)
   // No message stands below "a", so no shield is lost with it.
   expect(describeLostShields(splitId, [a.id])).toBeUndefined()
@@ -94,7 +94,7 @@ it('leaves shut out what a context shield hid when its message is deleted, and s
   await split.tree.updateContextShieldPayload(b.id, { isEnabled: false })
   b.contextShieldInfo = null
   below.contextShieldInfo = { ...shield }
-  await split.tree.appendAndSaveMessageNode({ role: 'user', content: [], branchParentId: below.id }, below)
+  await split.tree.appendAndSaveMessageNode({ role: 'user', content: [] }, below)
   await actions.applyMiniMapAction('DELETE_MESSAGES', b.children.map(({ id }) => id))
   expect(b.contextShieldInfo).toMatchObject(shield)
   expect([await shields(), fork.contextShieldInfo]).toEqual([[b.id], null])
@@ -140,7 +140,7 @@ it('copies into a new conversation all that the messages rest on, where it can b
 
 it('copies a reply to read without the marks that its model wrote for the program', async () => {
   const { split, actions, fork } = await openBranchedChat()
-  const reply = await split.tree.appendAndSaveMessageNode({ role: 'assistant', content: [{ type: 'text', text: 'Two.\nSOURCE_IDS_USED: [att_1]' }], branchParentId: fork.id }, fork)
+  const reply = await split.tree.appendAndSaveMessageNode({ role: 'assistant', content: [{ type: 'text', text: 'Two.\nSOURCE_IDS_USED: [att_1]' }] }, fork)
   const writeText = vi.fn()
   vi.stubGlobal('navigator', { clipboard: { writeText } })
   await actions.applyMiniMapAction('COPY_MESSAGES_AS_MARKDOWN', [reply.unwrap().id])
@@ -195,7 +195,7 @@ it('keeps a reply that ends while other messages are deleted', async () => {
 it('takes no prompt while it sums up what a shield hides, until it is done or stopped', async () => {
   const { session, split, splitId } = await world.openNewChat('m-slow')
   await session.saveActiveConversation()
-  const leaf = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Hello' }], branchParentId: null }, split.leafNode!)).unwrap()
+  const leaf = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Hello' }] }, split.leafNode!)).unwrap()
   const summarized = useSplit(splitId).shield.shieldMessage(leaf, true)
   await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(1))
   await split.submitAndSync({ prompt: 'Next' })
@@ -215,7 +215,7 @@ it('never says two things in a row to a model that is asked about a prompt', asy
 it('hides nothing where a model has summed up nothing', async () => {
   const { session, split, splitId } = await world.openNewChat('m-empty')
   await session.saveActiveConversation()
-  const leaf = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Hello' }], branchParentId: null }, split.leafNode!)).unwrap()
+  const leaf = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Hello' }] }, split.leafNode!)).unwrap()
   expect(await useSplit(splitId).shield.shieldMessage(leaf, true)).toBe(false)
   expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toMatchObject({ isEnabled: false })
 })

@@ -14,7 +14,7 @@ it('edits what the user has written to a crew, and not what the program has aske
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   const reply = split.leafNode!
-  await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Respond as "Eve"' }], branchParentId: reply.id, visibility: 'hidden', extras: { hiddenFromCrewContext: true } }, reply)
+  await split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Respond as "Eve"' }], visibility: 'hidden', extras: { hiddenFromCrewContext: true } }, reply)
   const [editMessage, applyMessageAction] = [vi.fn(), vi.fn()]
   const scope = effectScope()
   onTestFinished(() => scope.stop())

@@ -37,10 +37,6 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
   const { replies, tree } = split
 
   const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree
-  const followLast = (parent: MessageNode) => {
-    if (parent.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(parent.id)
-  }
 
   /** The persona that has answered a prompt answers it again. */
   const findWriterOfAnswer = (prompt: MessageNode) => split.personas.findWriter(followedChild(prompt, tree.activeLineagePath))
@@ -136,14 +132,12 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     const appended = await tree.appendAndSaveMessageNode({
       role: USER_ROLE,
       content: copyRecord(editedContent),
-      branchParentId: original.branchParentId,
       modelInfo: copyRecord(original.modelInfo),
       attachments: copyRecord(original.attachments),
       extras: copyRecord({ ...extras, ...persona && { userPersonaContext: persona } }),
     }, parent)
     if (appended.isErr)
       return Result.err(appended.error)
-    followLast(parent)
     const answer = await replies.resendUserMessage({ ...collected.value, parentMessageNode: appended.value, onStreamingNodeCreated })
     return answer.map(({ assistantMessageNode }) => ({ userMessageId: appended.value.id, assistantMessageId: assistantMessageNode!.id }))
   }
@@ -162,7 +156,6 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     const appended = await tree.appendAndSaveMessageNode({
       role: ASSISTANT_ROLE,
       content: copyRecord(editedContent),
-      branchParentId: original.branchParentId,
       modelInfo: copyRecord(original.modelInfo),
       toolsetsInfo: copyRecord(original.toolsetsInfo),
       knowledgeStackChunksId: original.knowledgeStackChunksId,
@@ -174,7 +167,6 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     }, parent)
     if (appended.isErr)
       return Result.err(appended.error)
-    followLast(parent)
     return Result.ok({ messageId: appended.value.id })
   }
 

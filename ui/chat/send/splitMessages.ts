@@ -36,7 +36,6 @@ const toolsets = ({ toolsContext }: ExtraContext): MessageChanges => ({ toolsets
 /** Writes the messages of a split: prompts, the empty replies that models fill, and texts that no model answers. */
 export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
   const tree = useMessageTree(place.chatSplitId)
-  const parentIdOf = ({ id }: MessageNode) => id === tree.messageTree.value?.id ? null : id
 
   const tellSent = ({ id: messageId, attachments }: MessageNode) =>
     additions('afterSend').forEach(tell => tell({ ...place, messageId, attachments: attachments ?? [] }))
@@ -50,7 +49,6 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     return tree.appendAndSaveMessageNode({
       role: USER_ROLE,
       content: [{ type: 'text', text: prompt }],
-      branchParentId: parentIdOf(parent),
       modelInfo: copyRecord(modelInfo),
       attachments: copyRecord(extras.attachmentsContext?.attachments) ?? null,
       visibility: visibilityOfUserMessage(extras),
@@ -71,8 +69,6 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     }
     request.onPromptStored?.()
     tellSent(appended.value)
-    if (parent.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(parent.id)
     await restoreIfArchived(place.conversationId)
     return appended
   }
@@ -82,7 +78,6 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     const appended = await tree.appendAndSaveMessageNode({
       role: ASSISTANT_ROLE,
       content: [],
-      branchParentId: parent.id,
       modelInfo: copyRecord(modelInfo),
       visibility: visibilityOfReply(extras),
       extras: { isStreaming: true, ...extras.personaContext && { personaContext: extras.personaContext } },
@@ -93,8 +88,6 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
       return appended
     }
     const { id } = appended.value
-    if (parent.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(parent.id)
     onStreamingNodeCreated?.(id)
     // Other rooms are told of each reply, but not of a persona's automatic comment.
     if (!isComment(extras))
@@ -117,7 +110,6 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     const added = await tree.appendAndSaveMessageNode({
       role,
       content: prompt ? [{ type: 'text', text: prompt }] : [],
-      branchParentId: parentIdOf(leaf),
       modelInfo: copyRecord(modelInfo),
       ...toolsets(extras),
       attachments: role === USER_ROLE ? attachmentsContext?.attachments?.map(({ id }) => ({ id, isSelected: true })) ?? null : null,
@@ -127,8 +119,6 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
       logError('addMessageWithoutStreaming: Failed to create message', added.error)
       return added
     }
-    if (leaf.children.length > 1)
-      tree.setActiveLineagePathForNodeToLast(leaf.id)
     onPromptStored?.()
     // The user has not written the examples of a persona.
     if (role === USER_ROLE && !messageExtras.isFewShotPrompt)

@@ -25,7 +25,7 @@ beforeEach(async () => {
 })
 
 async function add(text: string, parent: MessageNode = tree.messageTree.value!): Promise<MessageNode> {
-  return (await tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text }], branchParentId: parent.id }, parent)).unwrap()
+  return (await tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text }] }, parent)).unwrap()
 }
 
 async function reload(activeMessageId?: string): Promise<void> {
@@ -42,8 +42,8 @@ it('comes back from the database with its branches in order and the choices that
   await add('a1', a)
   const b1 = await add('b1', b)
   await add('b2', b)
-  tree.setActiveLineagePathForNodeToLast(ROOT)
-  await vi.waitFor(async () => expect((await findConversationTextChatSplitWithMessagesById('s')).unwrap()!.extras?.activeLineagePath).toEqual({ [ROOT]: 1 }))
+  tree.setActiveLineagePathIndexForNode(b.id, 0)
+  await vi.waitFor(async () => expect((await findConversationTextChatSplitWithMessagesById('s')).unwrap()!.extras?.activeLineagePath).toEqual({ [ROOT]: 1, [b.id]: 0 }))
 
   await reload()
   expect(tree.messageTree.value!.children.map(outline)).toEqual([{ a: ['a1'] }, { b: ['b1', 'b2'] }])

@@ -122,19 +122,18 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     return root()!
   }
 
-  /** The tree grows only after the row is written. */
+  /** The tree grows only after the row is written. A new message that has siblings is followed. */
   async function appendAndSaveMessageNode(
-    attributes: Omit<NewMessage, 'chatSplitId'> & { chatSplitId?: string },
+    attributes: Omit<NewMessage, 'chatSplitId' | 'branchParentId'> & { chatSplitId?: string },
     { id: parentId }: Pick<MessageNode, 'id'>,
   ): Promise<Result<MessageNode>> {
     if (!loadedRoot())
       return Result.err(new Error(NOT_LOADED))
-    const branchParentId = trimmedOrNull(attributes.branchParentId)
     const saved = await saveNewConversationTextMessages([{
       chatSplitId: toValue(splitId),
       createdAt: timeOfNext(findNodeInTree(parentId)?.children),
       ...attributes,
-      branchParentId: branchParentId?.startsWith(ROOT_NODE_PREFIX) ? null : branchParentId,
+      branchParentId: parentId.startsWith(ROOT_NODE_PREFIX) ? null : parentId,
       rtdId: trimmedOrNull(attributes.rtdId),
       knowledgeStackChunksId: trimmedOrNull(attributes.knowledgeStackChunksId),
     }])
@@ -153,6 +152,8 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
       foldingMarkerMessageId: null,
     })
     parent.isLeaf = false
+    if (parent.children.length > 1)
+      setActiveLineagePathIndexForNode(parentId, parent.children.length - 1)
     // The tree's own node is reactive; the object that was added is not.
     return Result.ok(parent.children.at(-1)!)
   }
@@ -197,16 +198,6 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
   function setActiveLineagePathIndexForNode(nodeId: string, index: number): void {
     if (loadedRoot() && pathState().value?.[nodeId] !== index)
       savePath({ ...pathState().value, [nodeId]: index })
-  }
-
-  function setActiveLineagePathForNodeToLast(nodeId: string): void {
-    if (!loadedRoot())
-      return
-    const node = findNodeInTree(nodeId)
-    if (!node)
-      logError('Node not found', nodeId)
-    else if (node.children.length > 0)
-      setActiveLineagePathIndexForNode(nodeId, node.children.length - 1)
   }
 
   /** Chooses the branches that lead to a message and unfolds what hides it. */
@@ -276,7 +267,6 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     collectLineageMessageNodesInTree,
     recursivelyFindLeafNode,
     setActiveLineagePathIndexForNode,
-    setActiveLineagePathForNodeToLast,
     updateTreeOnMessageDeletion,
     updateMessageAttachments,
     updateContextShieldPayload: (id: string, contextShieldInfo: ContextShieldInfo) => updateConversationTextMessage(id, { contextShieldInfo }),

@@ -71,11 +71,9 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
     const hidden = await replies.appendUserMessage(parent, question, crewRequest, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
     if (hidden.isErr)
       return Result.err(hidden.error)
-    tree.setActiveLineagePathForNodeToLast(parent.id)
     const reply = await replies.appendReply(hidden.value, crewRequest)
     if (reply.isErr)
       return Result.err(reply.error)
-    tree.setActiveLineagePathForNodeToLast(hidden.value.id)
     if (cause) {
       await tree.updateMessageNode(reply.value.id, { extras: { isStreaming: false, status: 'error', errorMessage: cause.message } })
       markAsTold(cause, chatSplitId)

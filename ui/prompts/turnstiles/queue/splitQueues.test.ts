@@ -122,7 +122,7 @@ it('a queue goes with what is kept for its split, unless steps wait in it', asyn
 it('goes on with what a crew has answered once its user has asked it', async () => {
   const { session, split, splitId } = await world.openNewChat()
   await session.saveActiveConversation()
-  const say = (role: 'user' | 'assistant', text: string, extras?: Record<string, unknown>) => split.tree.appendAndSaveMessageNode({ role, content: [{ type: 'text', text }], extras, branchParentId: split.leafNode!.id }, split.leafNode!)
+  const say = (role: 'user' | 'assistant', text: string, extras?: Record<string, unknown>) => split.tree.appendAndSaveMessageNode({ role, content: [{ type: 'text', text }], extras }, split.leafNode!)
   const queue = useSplitTurnstileQueue(splitId)
   queue.applyTurnstileSyncState({ entries: [{ prompt: 'Write', saveOutputAs: 'draft', sendAsRole: 'assistant' }, { prompt: 'Revise {{draft}}', sendAsRole: 'assistant' }] })
   const send = vi.fn<SendStep>(async ({ snapshotArgs }, { onStopped }) => {
