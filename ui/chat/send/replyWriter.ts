@@ -5,11 +5,8 @@ import type { ModelCallError } from '#ui/models/call/refusals/describeModelError
 import type { StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
 import type { ExtraContext, ResponseBag, UsedTool } from '../request/requestContext.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { MessageChanges } from '../tree/useMessageTree.ts'
-import { reactive, toRaw } from 'vue'
 import { clearWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
 import { logError } from '#ui/core/log/log.ts'
-import { onBeforeQuit } from '#ui/core/page/onBeforeQuit.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
@@ -21,13 +18,9 @@ import { sourcesIn } from '../citations/citedSources.ts'
 import { extractMessageSourceIds } from '../citations/sourceIds.ts'
 import { sourcesOfReply } from '../citations/sourcesOfReply.ts'
 import { mergeAttachments } from '../session/mergeAttachments.ts'
-import { findNode } from '../tree/searchTree.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
-import { storeForReply, storeReply } from './storeReply.ts'
-import { streamingMessageIds } from './streamingSplits.ts'
-
-/** What has arrived is safe after this time at most. A row for every word would keep the database busy. */
-const WRITE_INTERVAL_MS = 1000
+import { createGrowingReply } from './growingReply.ts'
+import { storeForReply } from './storeForReply.ts'
 
 export type ReplyUpdate = StreamingMessageUpdate<ExtraContext & { streamingNode: MessageNode }>
 
@@ -90,19 +83,16 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
   const knownToolCalls = new Set(callsOf(Array.isArray(node.content) ? node.content : []).map(({ toolCallId }) => toolCallId))
   /** Sources of a reply that is being continued. */
   const earlierSources = sourcesIn(node)
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let lastWrite: Promise<unknown> = Promise.resolve()
   let content: MessagePart[] = []
   let stepsUsage: ToolCallTokensUsage | undefined
-  streamingMessageIds.add(node.id)
+  let finishing: Promise<void> | undefined
 
-  /** Looked up each time: the tree is built anew when its conversation is opened again while the reply goes on. */
-  function shownNode(): MessageNode {
-    const found = findNode(node.id, toRaw(tree.messageTree.value))
-    return found ? reactive(found) : node
-  }
-
-  const write = (changes: MessageChanges) => lastWrite = lastWrite.then(() => updateConversationTextMessage(node.id, changes))
+  const { shownNode, inOrder, writeSoon, end } = createGrowingReply({
+    splitId: chatSplitId,
+    node,
+    // A reply that goes on begins without content here, and its row is full.
+    write: () => content.length > 0 && updateConversationTextMessage(node.id, { content }),
+  })
 
   /** The records of what was found; a reply that goes on keeps those that it has. */
   const foundIds = () => ({
@@ -115,7 +105,8 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     const ids = foundIds()
     const target = shownNode()
     Object.assign(target, ids, found.sources && { extras: { ...target.extras, sources: found.sources } })
-    void write({ ...ids, ...found.sources && { extras: { sources: found.sources } } })
+    const changes = { ...ids, ...found.sources && { extras: { sources: found.sources } } }
+    void inOrder(() => updateConversationTextMessage(node.id, changes))
   }
 
   /** Shows below the reply the files that the model made, and the attachments that it read or cited. */
@@ -155,27 +146,7 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
     shownNode().content = content
     if (content.length > 0)
       clearWaitingMessage(node.id)
-    timer ??= setTimeout(() => {
-      timer = undefined
-      void write({ content })
-    }, WRITE_INTERVAL_MS)
-  }
-
-  const forgetQuitting = onBeforeQuit(() => {
-    clearTimeout(timer)
-    timer = undefined
-    return content.length > 0 ? write({ content }) : lastWrite
-  })
-
-  /** Stores the outcome; afterwards the message is a reply like any other. */
-  async function end(changes: MessageChanges & { extras: MessageExtras }): Promise<void> {
-    clearTimeout(timer)
-    forgetQuitting()
-    clearWaitingMessage(node.id)
-    const target = shownNode()
-    Object.assign(target, changes, { extras: { ...target.extras, ...changes.extras } })
-    streamingMessageIds.delete(node.id)
-    await (lastWrite = lastWrite.then(() => storeReply(node.id, changes)))
+    writeSoon()
   }
 
   async function finish(update: ReplyUpdate): Promise<void> {
@@ -223,17 +194,11 @@ export function createReplyWriter({ chatSplitId, conversationId, node, found, mo
       if (update.stepUsage)
         stepsUsage = sum(stepsUsage, update.stepUsage)
       if (isFinalStreamStatus(update.status))
-        void (lastWrite = finish(update))
+        finishing = finish(update)
     },
     /** For a reply that never reached its model. */
     end: (status: 'aborted' | 'error', error?: Error) => end({ extras: { isStreaming: false, status, errorMessage: error?.message ?? null } }),
     /** Resolves when everything that was reported is stored. */
-    settled: async () => {
-      let write
-      do {
-        write = lastWrite
-        await write
-      } while (write !== lastWrite)
-    },
+    settled: async () => finishing,
   }
 }

@@ -4,9 +4,10 @@ import { ref } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { provideToasts } from '#ui/core/notices/toast.ts'
 import { finishOpenWork } from '#ui/core/page/onBeforeQuit.ts'
+import { updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaConversationTextMessages } from '#ui/data/schema/schema.ts'
-import { storeReply } from './storeReply.ts'
+import { storeForReply } from './storeForReply.ts'
 
 it('tells of a reply that a full disk did not take, and stores it once there is room', async () => {
   for (const level of ['debug', 'info', 'error'] as const)
@@ -23,8 +24,8 @@ it('tells of a reply that a full disk did not take, and stores it once there is 
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const content = [{ type: 'text' as const, text: 'All of it' }]
-  await storeReply('m', { content })
-  await storeReply('deleted', { content })
+  for (const id of ['m', 'deleted'])
+    await storeForReply(id, () => updateConversationTextMessage(id, { content }))
   await finishOpenWork()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(toasts.value).toMatchObject([{ description: expect.stringContaining('disk is full') }])

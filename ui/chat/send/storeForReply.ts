@@ -1,19 +1,15 @@
 import type { Result } from '#ui/core/result.ts'
-import type { MessageChanges } from '../tree/useMessageTree.ts'
 import { translateDesktopError } from '#ui/core/i18n/desktopErrors.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { onBeforeQuit } from '#ui/core/page/onBeforeQuit.ts'
-import { fetchConversationTextMessageById, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { fetchConversationTextMessageById } from '#ui/data/conversations/messages.ts'
 
 /** A full disk has room again once the user has made some. */
 const RETRY_INTERVAL_MS = 10_000
 const TOAST_LIFE_MS = 15_000
 
-/** Stores what became of a reply. What cannot be stored now is told to the user and tried again. */
-export const storeReply = (id: string, changes: MessageChanges): Promise<void> => storeForReply(id, () => updateConversationTextMessage(id, changes))
-
-/** The same for all that belongs to a reply; what is stored already may be stored again. */
+/** Stores what became of a reply, or what belongs to it. What cannot be stored now is told to the user and tried again; what is stored already may be stored again. */
 export async function storeForReply(id: string, store: () => Promise<Result<unknown>>): Promise<void> {
   const isGone = async () => (await fetchConversationTextMessageById(id)).unwrap(row => !row, () => false)
 
