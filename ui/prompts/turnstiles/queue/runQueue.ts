@@ -104,11 +104,12 @@ export function stopQueue(queue: QueueState): void {
 
 /** `left` is the checkpoint after which the run goes on. */
 export function runQueue(queue: QueueState, send: SendStep, left?: QueuedStep): Promise<void> {
+  const letGo = queue.keepSplit()
   // As a job, the run makes the page ask before it is left, also between two steps.
   return runJob({ name: t('turnstile.title'), isQuiet: true }, ({ signal }) => {
     signal.addEventListener('abort', () => stopQueue(queue))
     return runSteps(queue, send, left)
-  })
+  }).finally(letGo)
 }
 
 /** The checkpoint has its answer; `leave` may skip steps behind it. */

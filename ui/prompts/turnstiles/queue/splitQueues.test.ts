@@ -49,6 +49,18 @@ it('waits for the model of a chat that has just been opened', async () => {
   expect(world.chatRequests()).toMatchObject([{ messages: [{ content: 'one' }] }])
 })
 
+it('goes on with the steps while another conversation shows', async () => {
+  const { session, splitId } = await world.openNewChat()
+  await session.saveActiveConversation()
+  const queue = useSplitTurnstileQueue(splitId)
+  queue.applyTurnstileSyncState({ entries: ['one', 'two', 'three'].map(prompt => ({ prompt })) })
+  const run = queue.startRunning(useSplit(splitId).steps.backfillAndSendMessageToAssistant)
+  await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(1))
+  session.startTransientConversation({})
+  await run
+  expect(world.chatRequests().map(({ messages }) => messages.at(-1).content)).toEqual(['one', 'two', 'three'])
+})
+
 it.each([
   ['outlive a reload', false, ['one', 'two']],
   ['of a vapor conversation never reach the browser\'s storage', true, []],

@@ -5,7 +5,7 @@ import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { effectScope } from 'vue'
-import { onSplitCleanup, useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
+import { keepSplit, onSplitCleanup, useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { activeDescendants, isUserPrompt } from '#ui/chat/tree/messageNode.ts'
@@ -95,6 +95,7 @@ function forget(splitId: string): void {
 
 function createQueue(splitId: string): KeptQueue {
   const queue = createTurnstileQueue({
+    keepSplit: () => keepSplit(splitId),
     untilFree: () => until(() => isBusy(splitId)).toBe(false),
     findPersona,
     findObstacle,

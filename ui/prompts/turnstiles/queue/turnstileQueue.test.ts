@@ -26,7 +26,7 @@ function openQueue(entries: TurnstileEntry[], answer: (text: string, count: numb
     await readFiles()
     return isCurrent() ? files.splice(0) : []
   }
-  const queue = createTurnstileQueue({ untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, findAnswered: () => 'prompt', readReplyTo: () => corrections[0], takeFiles })
+  const queue = createTurnstileQueue({ keepSplit: () => () => {}, untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, findAnswered: () => 'prompt', readReplyTo: () => corrections[0], takeFiles })
   entries.forEach(queue.enqueueEntry)
   const sent: string[] = []
   const requests: TurnstileStep[] = []
