@@ -21,6 +21,7 @@ import { isWorkspaceProtected } from '../lock/lockRecord.ts'
 import { migrateWorkspaceToNativeStorage } from './archives/nativeMigration.ts'
 import { recoverWorkspaceFromDbBytes, restoreOpenDatabase } from './archives/recovery.ts'
 import { importWorkspaceZip } from './archives/workspaceArchives.ts'
+import { finishDeletions, matchWorkspaceFolders } from './mendWorkspaceList.ts'
 import { revokeHalyxAccessToken } from './revokeHalyxAccessToken.ts'
 import { findUnavailableWorkspaces } from './workspaceFolders.ts'
 import * as operations from './workspaceOperations.ts'
@@ -83,11 +84,11 @@ export const useWorkspacesStore = defineStore('workspacesStore', () => {
 
   async function load(): Promise<void> {
     logDebug('workspacesStore: loadWorkspaces')
-    const loaded = await Result.from(async () => operations.finishDeletions(await fetchAllWorkspaces()))
+    const loaded = await Result.from(async () => finishDeletions(await fetchAllWorkspaces()))
     if (loaded.isErr)
       return logError('Failed to fetch workspaces', loaded.error)
     workspaces.value = loaded.value
-    const found = await Result.from(() => operations.matchWorkspaceFolders(loaded.value))
+    const found = await Result.from(() => matchWorkspaceFolders(loaded.value))
     if (found.isOk)
       workspaces.value.push(...found.value)
     else
