@@ -2,13 +2,15 @@ import type { DatabaseSync } from 'node:sqlite'
 
 /** Triggers and views run by themselves, at each change or each read. In a file from elsewhere they may never end. */
 export function listRunnable(db: DatabaseSync) {
-  return db.prepare(`SELECT type, format('"%w"', name) AS name FROM sqlite_schema WHERE type IN ('trigger', 'view')`).all()
+  return db.prepare(`SELECT type FROM sqlite_schema WHERE type IN ('trigger', 'view')`).all()
 }
 
 /** The program makes its own triggers anew when it opens a workspace. */
 export function dropRunnable(db: DatabaseSync): void {
-  for (const { type, name } of listRunnable(db))
-    db.exec(`DROP ${type} IF EXISTS ${name}`)
+  // "DROP" would keep views that are named like a part of SQLite's own.
+  db.enableDefensive(false)
+  db.exec(`PRAGMA writable_schema = ON; DELETE FROM sqlite_schema WHERE type IN ('trigger', 'view'); PRAGMA writable_schema = RESET`)
+  db.enableDefensive(true)
 }
 
 /** Lists show names whole, and with thousands of accents on one letter the page would stand still at each start. */
@@ -26,18 +28,21 @@ export function shortenNames(db: DatabaseSync): void {
 }
 
 /** Comments, and all that stands in quotes. They are found in one pass, since each may hold the signs of another. SQLite reads on behind "\r": a comment with dashes ends at "\n" alone. */
-const COMMENT_OR_QUOTED = /(--[^\n]*|\/\*[\s\S]*?(?:\*\/|$))|'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]/g
+const COMMENT_OR_QUOTED = /(--[^\n]*|\/\*[\s\S]*?(?:\*\/|$))|'[^']*'?|"[^"]*"?|`[^`]*`?|\[[^\]]*\]?/g
 
-/** Rules that compute something. Those after "default" may be plain values, or the time. */
-const RULE = /\b(?:check|generated|as)\b|\bdefault\s*(?![\s\w'+.-]|\(\s*(?:current_timestamp|(?:datetime|strftime)\s*\([',\s]*\))\s*\))/i
-/** In an index: an expression in place of a column, or a condition for its rows. */
-const RULE_OF_INDEX = /\(.*\(|\bwhere\b/is
+/** Rules that compute something, and conditions of indexes. Rules after "default" may be plain values, or the time. */
+const RULE = /\b(?:check|generated|as|where)\b|\bdefault\s*(?![\s\w'+.-]|\(\s*(?:current_timestamp|(?:datetime|strftime)\s*\([',\s]*\))\s*\))/i
 
 /** Whether tables or indexes compute something by themselves, at each change or check. None of the program's do, and they cannot be dropped alone. */
 export function hasRules(db: DatabaseSync): boolean {
-  const entries = db.prepare(`SELECT type, sql FROM sqlite_schema WHERE type IN ('table', 'index') AND sql IS NOT NULL`).all()
-  return entries.some(({ type, sql }) => {
-    const commands = String(sql).replace(COMMENT_OR_QUOTED, (_, comment?: string) => comment ? ' ' : `''`)
-    return RULE.test(commands) || (type === 'index' && RULE_OF_INDEX.test(commands))
-  })
+  // In a file made by hand, SQLite also takes the type "TABLE", and commands that are stored as bytes. No table needs a million letters.
+  const entries = db.prepare(`
+    SELECT type, format('"%w"', name) AS name, iif(typeof(sql) = 'text' AND octet_length(sql) < 1e6, sql, NULL) AS sql
+    FROM sqlite_schema WHERE type NOT IN ('trigger', 'view') AND sql IS NOT NULL`).all()
+  return entries.some(({ type, name, sql }) =>
+    !['table', 'index'].includes(String(type))
+    || sql === null
+    || RULE.test(String(sql).replace(COMMENT_OR_QUOTED, (_, comment?: string) => comment ? ' ' : `''`))
+    // An expression is a column without a number of its own.
+    || (type === 'index' && db.prepare(`PRAGMA index_xinfo(${name})`).all().some(({ cid }) => cid === -2)))
 }

@@ -50,6 +50,12 @@ async function make(slug: string, text: string): Promise<void> {
   await call('workspaceStorage:fileWrite', { path: `workspaces/${slug}/attachments/a`, data: text })
 }
 
+/** Changes a database as somebody can who writes it by hand. */
+function forge(path: string, sql: string): void {
+  using db = new DatabaseSync(path, { defensive: false })
+  db.exec(`PRAGMA writable_schema = ON; ${sql}`)
+}
+
 const pack = async (request = {}): Promise<Uint8Array> => readFileSync(await call('workspaceArchives:pack', { id: 'out', ...request }))
 
 async function unpack(bytes: Uint8Array): Promise<UnpackedFolder[]> {
@@ -405,16 +411,18 @@ it('runs nothing that the schema of an archive brings', async () => {
   await run('default', `CREATE TRIGGER "a ""trap""" AFTER INSERT ON notes BEGIN ${endless}; END`)
   await run('default', 'DROP TABLE workspaces')
   await run('default', `CREATE VIEW workspaces AS ${endless}`)
-  const archive = await pack()
-  expect(await unpack(archive)).toEqual([{ name: 'default', database: { isSound: true, schemaTime: 0, workspaces: [] } }])
+  const folder = mkdtempSync(join(homedir(), 'found-'))
+  const path = join(folder, 'found.db')
+  writeFileSync(path, (await call('workspaceStorage:dbExport', { dbPath: 'workspaces/default/vorn.cloud.db' })).data)
+  forge(path, `CREATE VIEW other AS ${endless}; UPDATE sqlite_schema SET name = 'sqlite_x', tbl_name = 'sqlite_x', sql = replace(sql, 'other', 'sqlite_x') WHERE name = 'other'`)
+  expect(await unpack(zipSync({ 'default/vorn.cloud.db': readFileSync(path) }))).toEqual([{ name: 'default', database: { isSound: true, schemaTime: 0, workspaces: [] } }])
   await call('workspaceArchives:place', { id: 'in', folder: 'default', slug: 'copy' })
   await run('copy', `INSERT INTO notes VALUES ('a')`)
 
-  const folder = mkdtempSync(join(homedir(), 'found-'))
-  const path = join(folder, 'found.db')
-  cpSync(join(userDataPath, 'data/workspaces/default/vorn.cloud.db'), path)
   expect(await call('lostWorkspaces:scanCustom', { root: folder })).toMatchObject([{ path, workspaces: [] }])
-  expect(Buffer.from(await call('lostWorkspaces:readFile', { path })).includes('RECURSIVE')).toBe(false)
+  using db = new DatabaseSync(':memory:')
+  db.deserialize(await call('lostWorkspaces:readFile', { path }))
+  expect(db.prepare('SELECT name FROM sqlite_schema').all()).toMatchObject([{ name: 'notes' }])
 })
 
 it('takes in no name that would hold up the page at each start', async () => {
@@ -431,14 +439,17 @@ it.each([
   ['a check behind a comment that seems to end before it does', `CREATE TABLE rules (a, -- \r '\n x CHECK (hex(x)) -- '\n)`],
   ['an index of something computed', 'CREATE INDEX rules ON workspaces (hex(name))'],
   ['an index that looks through texts', `CREATE INDEX rules ON workspaces (name) WHERE name LIKE '%aab'`],
+  ['an index of what texts are like', `CREATE INDEX rules ON workspaces (name LIKE '%aab')`],
+  ['a check behind a very long text', `CREATE TABLE rules (x DEFAULT '${'a'.repeat(2e7)}' CHECK (hex(x)))`],
+  ['a check in a table of another type', `CREATE TABLE rules (x CHECK (hex(x))); UPDATE sqlite_schema SET type = 'TABLE' WHERE name = 'rules'`],
+  ['a check written in bytes', `CREATE TABLE rules (x CHECK (hex(x))); UPDATE sqlite_schema SET sql = CAST(sql AS BLOB) WHERE name = 'rules'`],
 ])('refuses a database that brings %s', async (_, sql) => {
   await make('default', 'Home')
-  await run('default', sql)
-  await expect(unpack(await pack())).rejects.toThrow('commands that would run by themselves')
-  const folder = mkdtempSync(join(homedir(), 'found-'))
-  const path = join(folder, 'found.db')
+  const path = join(mkdtempSync(join(homedir(), 'found-')), 'found.db')
   writeFileSync(path, (await call('workspaceStorage:dbExport', { dbPath: 'workspaces/default/vorn.cloud.db' })).data)
-  expect(await call('lostWorkspaces:scanCustom', { root: folder })).toMatchObject([{ path, workspaces: [] }])
+  forge(path, sql)
+  await expect(unpack(zipSync({ 'default/vorn.cloud.db': readFileSync(path) }))).rejects.toThrow('commands that would run by themselves')
+  expect(await call('lostWorkspaces:scanCustom', { root: dirname(path) })).toMatchObject([{ path, workspaces: [] }])
   await expect(call('lostWorkspaces:readFile', { path })).rejects.toThrow('commands that would run by themselves')
 })
 
