@@ -45,6 +45,7 @@ it.each([
   ['a short Chinese list of goods', 'u/W6xTvGt8P7CjE7wt3LvwoxO8Ldy78K', '货号;品名\n1;螺丝\n1;螺丝\n'],
   ['an English list with some Chinese words', 'T3JkZXIsSXRlbSxTaXplClBPILaptaW6xSxCb2x0LE04ocEzNQpQTyAyMjE0LFdhc2hlcixNOApQTyAyMjE1LEhleCBudXQsTTgK', 'Order,Item,Size\nPO 订单号,Bolt,M8×35\nPO 2214,Washer,M8\nPO 2215,Hex nut,M8\n'],
   ['an English list with a Chinese sign', 'SXRlbTtTaXplCkJvbHQ7TTihwTM1CkhleCBudXQ7TTgK', 'Item;Size\nBolt;M8×35\nHex nut;M8\n'],
+  ['sizes in inches', 'U2l6ZTtRdHkKMr3XNDs1CjG91zM7Ngo=', 'Size;Qty\n2½×4;5\n1½×3;6\n'],
   ['a short Turkish list of goods', '3HL8bjtGaXlhdArd8G5lOzUK3fBuZTs1Ct3wbmU7NQrd8G5lOzUK3fBuZTs1Cg==', 'Ürün;Fiyat\nİğne;5\nİğne;5\nİğne;5\nİğne;5\nİğne;5\n'],
   ['a Japanese list of a bank', '1M+73rcgud283iwxMjAwCrLEsyDKxbosMzQwMAq9vd63ILLB27MsNTYwCrbEsyDVs7zeLDc4CtzAxc3eILmyLDkwCg==', 'ﾔﾏｻﾞｷ ｹﾝｼﾞ,1200\nｲﾄｳ ﾊﾅｺ,3400\nｽｽﾞｷ ｲﾁﾛｳ,560\nｶﾄｳ ﾕｳｼﾞ,78\nﾜﾀﾅﾍﾞ ｹｲ,90\n'],
   ['a price of a program that writes ISO', 'Q2Fm6TszIKQK', 'Café;3 €\n'],
