@@ -28,18 +28,29 @@ const ALPHABETS: Record<string, string> = {
   arabicAlpha: 'أبتثجحخدذرزسشصضطظعغفقكلمنهوي',
   arabicAbjad: 'ابجدهوزحطيكلمنسعفصقرشتثخذضظغ',
   hebrew2: 'אבגדהוזחטיכלמנסעפצקרשת',
-  // From 11 on, letters are added up.
-  hebrew1: 'אבגדהוזחטי',
   thaiLetters: 'กขคงจฉชซฌญฎฏฐฑฒณดตถทธนบปผฝพฟภมยรลวศษสหฬอฮ',
 }
 const ideographs = new Intl.NumberFormat('zh-u-nu-hanidec')
+
+/** Letters that are added up: "כא" for 21. 15 and 16 are written otherwise, since they would name God. */
+function toHebrew(count: number): string {
+  const letters = ['', ...'יכלמנסעפצ'][Math.floor(count / 10)]! + ['', ...'אבגדהוזחט'][count % 10]!
+  return letters.replace('יה', 'טו').replace('יו', 'טז')
+}
 
 /** "б" or "二十一". From 100 on, each language writes ideographs in its own way. */
 function toOtherScript(count: number, format: string): string | undefined {
   if (/^(?:(?:chinese|taiwanese|japanese)Counting|ideographDigital|一)/.test(format))
     return count < 100 ? ideographs.format(count).replace(/(?<=.)(?=.$)/, '十').replace(/^一(?=十)|〇$/g, '') : undefined
+  if (/^(?:hebrew1|א, י)/.test(format))
+    return count < 100 ? toHebrew(count) : undefined
   const signs = format.replaceAll(', ', '')
-  return Object.entries(ALPHABETS).find(([name, alphabet]) => format.startsWith(name) || signs.startsWith(alphabet.slice(0, 3)))?.[1][count - 1]
+  return Object.entries(ALPHABETS).find(([name, alphabet]) =>
+    format.startsWith(name)
+    || signs.startsWith(alphabet.slice(0, 3))
+    // OpenDocument names this alphabet by its language: "а, б, .., аа, аб, ... (ru)".
+    || (format.endsWith('(ru)') && format[0] === alphabet[0]),
+  )?.[1][count - 1]
 }
 
 /** A number in a format of Word's lists, or in one of OpenDocument's ("Column"). Formats that are not named here are written in digits. */

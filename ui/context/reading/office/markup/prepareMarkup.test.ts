@@ -46,9 +46,9 @@ it.each([
 })
 
 it('numbers the clauses of a Word file in other scripts', async () => {
-  const levels = [level(0, 'taiwaneseCountingThousand', '%1、').replace('<w:start w:val="1"/>', '<w:start w:val="20"/>'), level(1, 'ganada', '%2.'), level(2, 'russianLower', '%3)')].join('')
-  const text = await readWord([item(list(0, 1)), item(list(0, 1)), item(list(1, 1)), item(list(2, 1)), item(list(2, 1))].join(''), { 'word/numbering.xml': `<w:numbering>${definition(0, levels)}${instance(1, 0)}</w:numbering>` })
-  expect(text.split(/\s*\n\s*/).join('|')).toBe('二十、 x|二十一、 x|가. x|а) x|б) x')
+  const levels = [level(0, 'taiwaneseCountingThousand', '%1、').replace('<w:start w:val="1"/>', '<w:start w:val="20"/>'), level(1, 'ganada', '%2.'), level(2, 'russianLower', '%3)'), level(3, 'hebrew1', '%4.').replace('<w:start w:val="1"/>', '<w:start w:val="15"/>')].join('')
+  const text = await readWord([item(list(0, 1)), item(list(0, 1)), item(list(1, 1)), item(list(2, 1)), item(list(2, 1)), item(list(3, 1))].join(''), { 'word/numbering.xml': `<w:numbering>${definition(0, levels)}${instance(1, 0)}</w:numbering>` })
+  expect(text.split(/\s*\n\s*/).join('|')).toBe('二十、 x|二十一、 x|가. x|а) x|б) x|טו. x')
 })
 
 const deletedEnd = '<w:rPr><w:ins w:id="1"/><w:del w:id="2"/></w:rPr>'
