@@ -23,6 +23,7 @@ it.each([
   ['a Chinese weekday alone', '[$-804]aaaa;@', 'Wednesday'],
   ['a Hijri day', '[$-1170000]B2dd/mm/yyyy;@', '15.09.1447'],
   ['a Persian day with its time', '[$-fa-IR,16]d mmmm yyyy h:mm AM/PM;@', '13 اسفند 1404 12:00 AM'],
+  ['a Thai day with a point in its time', '[$-107041E]d mmmm yyyy hh"."mm" น."', '4 มีนาคม 2569 00.00 น.'],
 ])('writes a date without the letters of its format: %s', (_, z, date) => {
   const cell: CellObject = { t: 'n', v: 46085, z, w: SSF.format(z, 46085) }
   showWhole(cell)
@@ -37,6 +38,7 @@ it.each([
   ['a number that a condition names', 5, '[=5]"all";0', 'all'],
   ['tens of thousands with a point of their own', 1234567, '0"."0,"万元"', '123.5万元 [1234567]'],
   ['losses in the same format, and larger ones', -1234567, '[<=-100000000]0"."00,,"亿";0"."0,"万元"', '-123.5万元 [-1234567]'],
+  ['tens of thousands with a point and no zero before it', 1234567, '#"."0,"万元"', '123.5万元 [1234567]'],
   ['a point behind "!"', 1234567, '0!.0000"万"', '123.4567万'],
   ['a unit behind any number', 12.5, 'General" kg"', '12.5 kg'],
   ['a unit behind a loss', -12.5, 'General" kg";[Red]-General" kg"', '-12.5 kg'],

@@ -82,7 +82,7 @@ function clearNumber(text: string, value: number, format: string): string {
 }
 
 /** "0.0," with a point that stands for itself shows thousands, whose last digit is behind the point. "!" says the same as "\". */
-const OWN_POINT = /0(?:[!\\]\.|"\.")(0+)(,*)/g
+const OWN_POINT = /[0#](?:[!\\]\.|"\.")(0+)(,*)/g
 
 function numberText(text: string, value: number, format: string, isResult: boolean): string {
   // Behind "General" the package stops to read, unless a colour stands before it.

@@ -24,8 +24,8 @@ function partsOf(day: number, calendar: string, month: 'long' | 'numeric'): Reco
   return Object.fromEntries(writers.get(key)!.formatToParts(day).map(({ type, value }) => [type, value]))
 }
 
-/** What goes away, and year, month and day. Minutes and "AM/PM" also have an "m". */
-const PARTS = /\\.|am\/pm|\[(?!\$)[^\]]*\]|(\[\$[^\]]*\]|B2)|(y+)|((?<!m|h\]?\\?:)m+(?!m|\\?:s))|((?<!d)d{1,2}(?!d))/gi
+/** What goes away, and year, month and day. "AM/PM" also has an "m", and so have minutes, whatever stands between them and the hours or seconds. */
+const PARTS = /\\.|am\/pm|\[(?!\$)[^\]]*\]|(\[\$[^\]]*\]|B2)|(y+)|((?<!m|h(?:\\.|[^a-z\\])*)m+(?!m|(?:\\.|[^a-z\\])*s))|((?<!d)d{1,2}(?!d))/gi
 
 /** Writes a date into its format where that has another calendar, such as the Hijri one: the spreadsheet package knows one alone. */
 export function writeOtherCalendar(format: string, value: number, date1904?: boolean): string {
