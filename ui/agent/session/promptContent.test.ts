@@ -81,11 +81,12 @@ it.each([
 })
 
 it.each([
-  ['pictures and files', { image: true, embeddedContext: true }, ['resource', 'image']],
-  ['files alone', { embeddedContext: true }, ['resource', 'resource']],
-  ['only text', {}, ['text', 'text']],
-])('gives attachments to an agent that takes %s', async (_, promptCapabilities, types) => {
-  const { attachments } = await build('Look', { promptCapabilities })
+  ['pictures and files', 'claude', { image: true, embeddedContext: true }, ['resource', 'image']],
+  ['files alone', 'claude', { embeddedContext: true }, ['resource', 'resource']],
+  ['only text', 'claude', {}, ['text', 'text']],
+  ['pictures or files, but not both', 'gemini', { image: true, embeddedContext: true }, ['text', 'image']],
+] as const)('gives attachments to an agent that takes %s', async (_, agentId, promptCapabilities, types) => {
+  const { attachments } = await build('Look', { agentId, promptCapabilities })
   expect((attachments as { type: string }[]).map(({ type }) => type)).toEqual(types)
 })
 

@@ -74,11 +74,9 @@ async function buildBlocks(
   const { filePart, webpagePart, youTubeLinkPart, imageParts = [] } = parts
   const isCut = !isEarlier && [filePart, webpagePart, youTubeLinkPart].some(whole => whole && whole.length > MOST_CHARACTERS)
   const places = isCut ? await tellPlaces(attachments, attachmentsPath) : undefined
-  const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart], ['places', places]].flatMap(([kind, whole]) => {
-    if (!whole)
-      return []
-    return [toBlock(kind!, isEarlier ? cutText(whole, MOST_EARLIER_CHARACTERS, endOf) : cutText(whole, MOST_CHARACTERS), capabilities)]
-  })
+  const texts = [['documents', filePart], ['webpages', webpagePart], ['youtube', youTubeLinkPart], ['places', places]].flatMap(([kind, whole]) =>
+    whole ? [toBlock(kind!, isEarlier ? cutText(whole, MOST_EARLIER_CHARACTERS, endOf) : cutText(whole, MOST_CHARACTERS), capabilities)] : [],
+  )
   const pictures = (isEarlier ? imageParts.slice(-MOST_EARLIER_PICTURES) : imageParts).map(({ image: data, mediaType: mimeType = 'image/png' }, index) => {
     if (image)
       return { type: 'image', data, mimeType }
@@ -142,7 +140,8 @@ export async function buildPromptRequest(
 ): Promise<SendPromptRequest> {
   const standsAlone = isCommand(prompt, session)
   const text = withNarrowMentions(prompt, session)
-  const capabilities = session.promptCapabilities ?? {}
+  // Gemini loses pictures that come with embedded files, so its files are texts.
+  const capabilities = { ...session.promptCapabilities, ...session.agentId === 'gemini' && { embeddedContext: false } }
   const filesBefore = standsAlone ? [] : earlierFiles.filter(earlier => !attachments.some(({ id }) => id === earlier.id))
   const [before, own, skills] = await Promise.all([
     buildBlocks(filesBefore, capabilities, signal, true),
