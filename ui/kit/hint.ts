@@ -55,7 +55,8 @@ function show(element: HTMLElement): void {
   hide()
   tooltip ??= createTooltip()
   // Names of files, models and people are shown here: always as text, never as markup.
-  tooltip.replaceChildren(Object.assign(document.createElement('span'), { className: 'line-clamp-6 [unicode-bidi:plaintext]', dir: 'auto', textContent: content }))
+  const text = Object.assign(document.createElement('span'), { className: 'line-clamp-6 [unicode-bidi:plaintext]', dir: 'auto', textContent: content })
+  tooltip.replaceChildren(text)
   for (const key of keys) {
     tooltip.append(
       Object.assign(document.createElement('kbd'), {
