@@ -14,6 +14,12 @@ it('leads through a long chat, its branches, and what is chosen in it', async ()
   await page.waitForTimeout(1500)
   expect(await map.locator(':focus').textContent()).toContain('Message 1.')
 
+  // Who presses on meanwhile is not led back.
+  await map.getByRole('button', { name: /Message 5\./ }).click()
+  await map.getByRole('button', { name: 'Jump to bottom' }).click()
+  await page.waitForTimeout(1500)
+  await map.getByRole('button', { name: 'At bottom' }).waitFor()
+
   await map.getByRole('button', { name: /[12]\/2/ }).click()
   await page.getByRole('menuitem').filter({ hasText: /^A[12] \(Assistant\)$/ }).last().click()
   const last = await map.getByRole('listitem').last().textContent()

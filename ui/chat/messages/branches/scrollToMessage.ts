@@ -53,11 +53,11 @@ function noteInput(): () => boolean {
   }
 }
 
-/** Aborted once the user scrolls a list by hand or does something in it: the program then must not scroll it back. */
+/** Aborted once the user scrolls a list by hand, or does something in it or in the mini map beside it: the program then must not scroll it back. */
 export function untilTouched(list: Element): AbortSignal {
   const touched = new AbortController()
   for (const type of ['wheel', 'pointerdown', 'keydown'])
-    list.addEventListener(type, () => touched.abort(), { signal: touched.signal, passive: true })
+    (list.parentElement ?? list).addEventListener(type, () => touched.abort(), { signal: touched.signal, passive: true })
   return touched.signal
 }
 
@@ -86,6 +86,10 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   const isIncomplete = () => !findDrawnMessage(messageId!) || list.querySelector('.prose:empty')
   for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && isIncomplete(); turns++)
     await wait(SETTLING_TIME)
+  if (!skipFlash) {
+    element.classList.add(FLASH_CLASS)
+    setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
+  }
   // Messages around the wanted one take their real heights only now, and those further up once the list has scrolled for that.
   for (let turns = 0, calmTurns = 0; turns < 20 && calmTurns < 2 && !touched.aborted; turns++) {
     await untilDrawn()
@@ -95,12 +99,8 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
       list.scrollBy({ top: distance, behavior: 'instant' })
   }
   const isBusy = hasGoneOn()
-  if (!skipFlash) {
-    element.classList.add(FLASH_CLASS)
-    setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
-    // The mini map keeps the focus while the user goes from message to message in it.
-    if (!isBusy && !document.activeElement?.closest('[data-keeps-focus]'))
-      focusMessage(messageId!)
-  }
+  // The mini map keeps the focus while the user goes from message to message in it.
+  if (!skipFlash && !isBusy && !document.activeElement?.closest('[data-keeps-focus]'))
+    focusMessage(messageId!)
   return true
 }
