@@ -219,6 +219,8 @@ it('keeps a system prompt that is being written, also when the page is loaded an
   await expect.poll(async () => (await write()).inputValue()).toBe('Be br')
 
   const drawer = page.getByRole('dialog', { name: 'System Prompt' })
+  // A press on the drawer's title does not apply the text.
+  await drawer.getByRole('heading').click()
   await drawer.getByRole('button', { name: 'Close' }).click()
   await page.getByRole('button', { name: 'New Split Chat' }).click()
   await expect.poll(() => none.count()).toBe(2)
