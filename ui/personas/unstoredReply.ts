@@ -1,6 +1,5 @@
 import type { ModelMessage } from 'ai'
-import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
-import type { ReplyContext } from '#ui/chat/send/replyRun.ts'
+import type { ReplyContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
 import type { ReplyUpdate } from '#ui/chat/send/replyWriter.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
@@ -15,7 +14,7 @@ interface UnstoredReply {
   lineage: MessageNode[]
   /** Messages that the model gets before `lineage`. */
   messages?: ModelMessage[]
-  context: ExtraContext
+  context: ReplyContext
   modelInfo: ModelInfo
   /** The steps note here what they have found for the reply. */
   reply: MessageNode

@@ -1,6 +1,6 @@
 import type { StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
 import type { CitationSource } from '../render/markdownOptions.ts'
-import type { ExtraContext } from '../request/requestContext.ts'
+import type { ReplyContext } from '../request/requestContext.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import { citesWithoutNumbers } from '#ui/models/adapters/citations.ts'
 import { takenSources } from './takenSources.ts'
@@ -8,7 +8,7 @@ import { takenSources } from './takenSources.ts'
 /** Vendors whose own web search puts no numbers into the text. */
 const WITHOUT_NUMBERS = ['anthropic', 'azure', 'googleGenerative', 'openai']
 
-type ModelSources = Partial<Pick<StreamingMessageUpdate<ExtraContext>, 'sources' | 'providerMetadata' | 'extras'>>
+type ModelSources = Partial<Pick<StreamingMessageUpdate<Partial<ReplyContext>>, 'sources' | 'providerMetadata' | 'extras'>>
 
 interface ReplySources {
   text: string

@@ -1,7 +1,7 @@
 import type { ModelMessage } from 'ai'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { ExtraContext } from './requestContext.ts'
+import type { ExtraContext, ReplyContext } from './requestContext.ts'
 import type { PromptSearches } from './userMessage.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { answerOf } from '#ui/core/room.ts'
@@ -16,18 +16,8 @@ import { userMessage } from './userMessage.ts'
 
 interface LineageMessages
   extends
-  Pick<
-    ExtraContext,
-    | 'promptContext'
-    | 'crewContext'
-    | 'personaContext'
-    | 'personaFewShotPrompts'
-    | 'combinedEnvVars'
-    | 'attachmentsContext'
-    | 'knowledgeStacksContext'
-    | 'streamingNode'
-    | 'responseBag'
-  >
+  Pick<ExtraContext, 'promptContext' | 'crewContext' | 'personaContext' | 'personaFewShotPrompts' | 'knowledgeStacksContext'>,
+  Partial<Pick<ReplyContext, 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode' | 'responseBag'>>
 {
   lineageMessageNodes: readonly MessageNode[]
   /** System texts that the collectors gathered, and pictures that go before what was said. */
@@ -36,7 +26,7 @@ interface LineageMessages
   /** The latest prompt brings the pictures of the reply before it, so that a model that draws can change them. */
   showsDrawings?: boolean
   /** The model that is asked. Without one, or a reply that is being written, all earlier replies are told as they were. */
-  splitLanguageModelInfoMetadata?: Pick<NonNullable<ExtraContext['splitLanguageModelInfoMetadata']>, 'modelInfo'>
+  splitLanguageModelInfoMetadata?: Pick<ReplyContext['splitLanguageModelInfoMetadata'], 'modelInfo'>
   signal?: AbortSignal
 }
 

@@ -1,6 +1,7 @@
 import type { StandIn } from '#test/world/standIn.ts'
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
+import type { ReplyContext } from './requestContext.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
@@ -74,7 +75,7 @@ it.each([
   const modelInfo = { id: 'm-ok', providerId: 'ours' }
   const { messages } = await runRequestMiddlewares({
     lineageMessageNodes: conversation,
-    extraContext: { splitLanguageModelInfoMetadata: { languageModel: null, modelInfo } },
+    extraContext: { splitLanguageModelInfoMetadata: { languageModel: null, modelInfo } } as ReplyContext,
     conversationLineage: [],
     messages: [],
     modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' },

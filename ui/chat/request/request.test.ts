@@ -1,6 +1,6 @@
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { MiddlewareContext } from './requestContext.ts'
+import type { MiddlewareContext, ReplyContext } from './requestContext.ts'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -18,8 +18,8 @@ function node(role: string, text: string, changes: Partial<MessageNode> = {}) {
   return ({ id: text, role, content: [{ type: 'text', text }], children: [], extras: null, attachments: null, contextShieldInfo: null, visibility: null, ...changes }) as unknown as MessageNode
 }
 
-async function send(lineageMessageNodes: MessageNode[], extraContext: MiddlewareContext['extraContext'] = {}, conversationLineage: MiddlewareContext['conversationLineage'] = []) {
-  const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' }, signal: new AbortController().signal, report() {} })
+async function send(lineageMessageNodes: MessageNode[], extraContext: Partial<ReplyContext> = {}, conversationLineage: MiddlewareContext['conversationLineage'] = []) {
+  const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext: extraContext as ReplyContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' }, signal: new AbortController().signal, report() {} })
   return messages
 }
 
@@ -118,7 +118,7 @@ describe('what a model is sent', () => {
     } })
     const files = (...ids: string[]) => ({ attachments: ids.map(id => ({ id, isSelected: true })) })
     const question = node('user', 'Bob?', { ...files('plan'), extras: { hiddenFromCrewContext: true } })
-    const asked = (lineage: MessageNode[], context = {}) => send(lineage, { attachmentsContext: { attachmentsPath: '/files' }, ...context })
+    const asked = (lineage: MessageNode[], context = {}) => send(lineage, { attachmentsContext: { attachmentsPath: '/files', mode: 'push' }, ...context })
     expect(await asked([node('user', 'All?', files('plan')), node('assistant', 'Ada'), question])).toMatchObject([{ content: 'plan\n\nAll?' }, {}, { content: 'Bob?' }])
     expect(await asked([question])).toMatchObject([{ content: 'plan\n\nBob?' }])
 
@@ -138,7 +138,7 @@ describe('what a model is sent', () => {
     const files = (...ids: string[]) => ({ attachments: ids.map(id => ({ id, isSelected: true })) })
     const ask = async (prompt: string, before: MessageNode[] = []) => {
       const painter = { splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { image: true } } } as RegistryModel, modelInfo: null } }
-      const messages = await send([...before, node('user', prompt, files('Board 2026', 'summer'))], { attachmentsContext: { attachmentsPath: '/files' }, ...painter })
+      const messages = await send([...before, node('user', prompt, files('Board 2026', 'summer'))], { attachmentsContext: { attachmentsPath: '/files', mode: 'push' }, ...painter })
       return (messages.at(-1)!.content as { text: string }[]).at(-1)!.text
     }
     expect(await ask('At the top board 2026.jpg, below it the others')).toBe('[Attached picture 1 is Board 2026.jpg]\n\nAt the top board 2026.jpg, below it the others')

@@ -4,8 +4,8 @@ import type { PersonaContext } from '#ui/data/schema/messageExtras.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo, RtdInfo, SystemPrompt, ToolsetsInfo } from '#ui/data/schema/selections.ts'
-import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { CitationSource } from '../render/markdownOptions.ts'
+import type { LanguageModelInfo } from '../split/languageModelInfoStore.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 
 /** What was found for a reply while its request was gathered, or later by a tool that the model called. */
@@ -52,24 +52,16 @@ export interface ProjectContext {
   projectLineageNames?: string[]
 }
 
-/** Everything that travels with one send, from the composer's choices to what the model call needs. */
+/** What a caller may give to a send: who speaks, and choices that come beside or before those of the split. */
 export interface ExtraContext {
   promptContext?: { systemPrompt?: SystemPrompt, existingSystemPromptText?: string }
   projectContext?: ProjectContext
-  rtdContext?: { rtdInfo?: RtdInfo | null, jinaApiKey?: string, modelInfo?: ModelInfo }
+  rtdContext?: { rtdInfo?: RtdInfo | null }
   toolsContext?: { toolsetsInfo?: ToolsetsInfo | null, tools?: Record<string, Tool> }
   liveContextsContext?: { liveContextsInfo?: LiveContextsInfo | null }
-  knowledgeStacksContext?: { knowledgeStacksInfo?: KnowledgeStacksInfo | null, modelInfo?: ModelInfo }
-  attachmentsContext?: {
-    attachments?: AttachmentReference[]
-    attachmentsPath?: string
-    mode?: 'push' | 'pull' | 'dynamic'
-    dynamicSelection?: DynamicAttachmentSelection
-  }
+  knowledgeStacksContext?: { knowledgeStacksInfo?: KnowledgeStacksInfo | null }
+  attachmentsContext?: { attachments?: AttachmentReference[], dynamicSelection?: DynamicAttachmentSelection }
   userPersonaContext?: UserPersonaContext
-  /** Memory id to its text. */
-  userPersonaDetailsById?: Record<string, string>
-  combinedEnvVars?: EnvironmentVariable[]
   /** How many messages of the conversation to send. */
   contextMessageWindowCount?: number
   personaFewShotPrompts?: FewShotPrompt[]
@@ -77,12 +69,27 @@ export interface ExtraContext {
   crewContext?: CrewContext
   /** The conversation is new and gets its name from the reply. */
   beginsConversation?: boolean
+}
 
+/** The same with what was gathered from the split, its project and the workspace. */
+export interface CollectedContext extends ExtraContext {
+  promptContext: NonNullable<ExtraContext['promptContext']>
+  rtdContext: { rtdInfo?: RtdInfo | null, jinaApiKey?: string, modelInfo: ModelInfo }
+  knowledgeStacksContext: { knowledgeStacksInfo?: KnowledgeStacksInfo | null, modelInfo: ModelInfo }
+  attachmentsContext: NonNullable<ExtraContext['attachmentsContext']> & { attachmentsPath: string, mode: 'push' | 'pull' | 'dynamic' }
+  /** Memory id to its text. */
+  userPersonaDetailsById?: Record<string, string>
+  combinedEnvVars: EnvironmentVariable[]
+}
+
+/** The same with the reply that is to be written, and the model that writes it. */
+export interface ReplyContext extends CollectedContext {
+  streamingNode: MessageNode
+  /** The prompt above the reply. */
   parentUserNode?: MessageNode
-  streamingNode?: MessageNode
-  responseBag?: ResponseBag
+  splitLanguageModelInfoMetadata: LanguageModelInfo
   modelContextMessageWindowCount?: number
-  splitLanguageModelInfoMetadata?: { languageModel: RegistryModel | null, modelInfo: ModelInfo | null, descriptiveProviderId?: string }
+  responseBag?: ResponseBag
 }
 
 /** What the request middlewares hand on, one after the other. */
@@ -90,7 +97,7 @@ export interface MiddlewareContext {
   /** The messages that are answered, the oldest first; user and assistant messages only. */
   lineageMessageNodes: MessageNode[]
   messages: ModelMessage[]
-  extraContext: ExtraContext
+  extraContext: ReplyContext
   /** The projects above the conversation, from the root down. */
   conversationLineage: Pick<ConversationTextProjectRow, 'name' | 'description'>[]
   modelUsageSourceMetadata: { chatSplitId: string, conversationId: string }

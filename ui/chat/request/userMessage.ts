@@ -2,7 +2,7 @@ import type { UserModelMessage } from 'ai'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { numbersById } from '../citations/citedSources.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { ExtraContext } from './requestContext.ts'
+import type { ReplyContext } from './requestContext.ts'
 import type { AttachmentPromptParts } from './requestSteps.ts'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { additions, answerOf } from '#ui/core/room.ts'
@@ -14,7 +14,7 @@ import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contex
 export interface PromptSearches { rtdId?: string, knowledgeStackChunksId?: string }
 
 /** What holds for all prompts of a request. */
-interface PromptsContext extends Pick<ExtraContext, 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'> {
+interface PromptsContext extends Partial<Pick<ReplyContext, 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'>> {
   /** Search results may go along only without personal data. */
   onlyScrubbed?: boolean
   /** The numbers by which replies cite their sources. */

@@ -1,7 +1,7 @@
 import type { ModelMessage } from 'ai'
 import type { ModelCallError } from '#ui/models/call/refusals/describeModelError.ts'
 import type { MessageStreamingOptions, useMessageStreaming } from '#ui/models/call/useMessageStreaming.ts'
-import type { ReplyContext } from './replyRun.ts'
+import type { ReplyContext } from '../request/requestContext.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/models/call/internalToolNames.ts'
 import { withMemoryDetails } from '../request/projectContext.ts'
 

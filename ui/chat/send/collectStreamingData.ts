@@ -1,7 +1,7 @@
 import type { Tool } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
-import type { ExtraContext, ProjectContext } from '../request/requestContext.ts'
+import type { CollectedContext, ExtraContext, ProjectContext } from '../request/requestContext.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
@@ -141,7 +141,7 @@ function collectAttachments(
   given: AttachmentReference[] | undefined,
   attachmentsPath: string,
   dynamicSelection: DynamicAttachmentSelection,
-): ExtraContext['attachmentsContext'] {
+): CollectedContext['attachmentsContext'] {
   const isDynamic = hasDynamicSelection(dynamicSelection)
   return { attachments: copyRecord(given ?? []), attachmentsPath, mode: isDynamic ? 'dynamic' : 'push', ...isDynamic && { dynamicSelection } }
 }

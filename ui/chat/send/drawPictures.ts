@@ -1,7 +1,7 @@
 import type { ImagePart, TextPart } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
+import type { ReplyContext } from '../request/requestContext.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { ReplyContext } from './replyRun.ts'
 import type { ReplyUpdate } from './replyWriter.ts'
 import { runJob } from '#ui/core/background/jobs.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'

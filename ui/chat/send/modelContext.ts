@@ -1,13 +1,13 @@
 import type { MessageVisibility } from '#ui/data/schema/messageParts.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { ExtraContext } from '../request/requestContext.ts'
+import type { CollectedContext, ExtraContext, ReplyContext } from '../request/requestContext.ts'
 import type { LanguageModelInfo } from '../split/languageModelInfoStore.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { isSameModel } from '../split/callSettings.ts'
 
 interface ModelContextSources {
-  extras?: ExtraContext
+  extras?: CollectedContext
   modelInfo: ModelInfo
   split: LanguageModelInfo
   streamingNode: MessageNode
@@ -27,7 +27,7 @@ function describeModel(modelInfo: ModelInfo): LanguageModelInfo {
 }
 
 /** A send's context with what the middlewares have to know of the model and of the messages. */
-export function buildModelContext({ extras = {}, modelInfo, split, ...nodes }: ModelContextSources): ExtraContext & { streamingNode: MessageNode } {
+export function buildModelContext({ extras = {} as CollectedContext, modelInfo, split, ...nodes }: ModelContextSources): ReplyContext {
   const { contextMessagesCount } = { ...modelInfo.modelParams, ...modelInfo.advancedModelParams }
   return {
     ...extras,

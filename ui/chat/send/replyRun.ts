@@ -1,7 +1,6 @@
 import type { ResponseMetrics } from '#ui/data/schema/messageRecords.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { ExtraContext, ResponseBag } from '../request/requestContext.ts'
-import type { MessageNode } from '../tree/messageNode.ts'
+import type { ReplyContext, ResponseBag } from '../request/requestContext.ts'
 import type { useSplitTurn } from './splitTurn.ts'
 import { runJob } from '#ui/core/background/jobs.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
@@ -19,8 +18,6 @@ import { drawPictures, wantsPicture } from './drawPictures.ts'
 import { createReplyWriter } from './replyWriter.ts'
 import { markAsTold } from './reportSendError.ts'
 import { setSplitStreamingFlag } from './streamingSplits.ts'
-
-export type ReplyContext = ExtraContext & { streamingNode: MessageNode }
 
 interface ReplyRun {
   /** The message whose lineage is answered; for a reply that goes on, the reply itself. */

@@ -3,7 +3,7 @@ import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { ResponseMetrics, ToolCallTokensUsage } from '#ui/data/schema/messageRecords.ts'
 import type { ModelCallError } from '#ui/models/call/refusals/describeModelError.ts'
 import type { StreamingMessageUpdate } from '#ui/models/call/reply/streamingMessageUpdate.ts'
-import type { ExtraContext, ResponseBag, UsedTool } from '../request/requestContext.ts'
+import type { ReplyContext, ResponseBag, UsedTool } from '../request/requestContext.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import { clearWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -22,7 +22,7 @@ import { useMessageTree } from '../tree/useMessageTree.ts'
 import { createGrowingReply } from './growingReply.ts'
 import { storeForReply } from './storeForReply.ts'
 
-export type ReplyUpdate = StreamingMessageUpdate<ExtraContext & { streamingNode: MessageNode }>
+export type ReplyUpdate = StreamingMessageUpdate<ReplyContext>
 
 interface ReplyWriterOptions {
   chatSplitId: string

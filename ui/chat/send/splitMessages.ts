@@ -43,7 +43,7 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
   function appendUserMessage(
     parent: MessageNode,
     prompt: string,
-    { extras, modelInfo }: SendContext,
+    { extras, modelInfo }: SendContext<ExtraContext>,
     attributes: MessageChanges = {},
   ): Promise<Result<MessageNode>> {
     return tree.appendAndSaveMessageNode({
@@ -74,7 +74,7 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
   }
 
   /** The empty message that the model's answer grows into. */
-  async function appendReply(parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext): Promise<Result<MessageNode>> {
+  async function appendReply(parent: MessageNode, { extras, modelInfo, onStreamingNodeCreated }: SendContext<ExtraContext>): Promise<Result<MessageNode>> {
     const appended = await tree.appendAndSaveMessageNode({
       role: ASSISTANT_ROLE,
       content: [],
@@ -97,7 +97,7 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
 
   /** A text at the end of the branch that the user follows, which no model answers by itself. */
   async function addMessageWithoutStreaming(
-    { prompt, modelInfo, extras, onPromptStored }: SendRequest,
+    { prompt, modelInfo, extras, onPromptStored }: SendRequest<ExtraContext>,
     role: typeof USER_ROLE | typeof ASSISTANT_ROLE,
     messageExtras: MessageExtras = {},
   ): Promise<Result<MessageNode>> {

@@ -1,5 +1,5 @@
 import type { ResponseMetrics } from '#ui/data/schema/messageRecords.ts'
-import type { ExtraContext } from '../request/requestContext.ts'
+import type { CollectedContext } from '../request/requestContext.ts'
 import type { placeOfSplit } from '../split/placeOfSplit.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { MessageChanges } from '../tree/useMessageTree.ts'
@@ -118,7 +118,7 @@ export function useSplitReplies(place: ReturnType<typeof placeOfSplit>, turn: Re
     const parent = findUserMessage(messageNode.branchParentId)
     if (!parent)
       return failure('Parent user message not found for continue')
-    const extras: ExtraContext = {
+    const extras: CollectedContext = {
       ...given,
       attachmentsContext: { ...attachmentsContext, attachments: undefined },
       toolsContext: { ...given.toolsContext, toolsetsInfo: copyRecord(messageNode.toolsetsInfo) },

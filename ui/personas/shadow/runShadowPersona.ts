@@ -1,5 +1,5 @@
 import type { ModelMessage } from 'ai'
-import type { ExtraContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
+import type { ReplyContext, ResponseBag } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { NewShadowPersonaOutput } from '#ui/data/personas/shadowPersonas.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
@@ -99,7 +99,7 @@ async function findModel({ partialModelInfo }: PersonaRow, splits: readonly Watc
   return (await modelForTask(splitId, undefined, lastReply)).unwrap()
 }
 
-async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode): Promise<ExtraContext> {
+async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNode: MessageNode): Promise<ReplyContext> {
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const attachmentsPath = fullWorkspaceAttachmentsPath(workspaces.activeWorkspace!.slug)
@@ -110,7 +110,7 @@ async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNod
   const partialKnowledgeStacksInfo = stacks?.knowledgeStackIds.length
     ? { ...await resolveEffectiveKnowledgeStacksInfo(stacks), querySettingsMode: 'custom' as const, synthesizePrompt: true }
     : null
-  return applyPersonaSendSettings({ ...persona, partialKnowledgeStacksInfo }, {
+  return applyPersonaSendSettings<ReplyContext>({ ...persona, partialKnowledgeStacksInfo }, {
     streamingNode,
     combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
     promptContext: { existingSystemPromptText: persona.systemPrompt.text },

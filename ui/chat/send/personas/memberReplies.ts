@@ -34,7 +34,11 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
   const options = useChatSplitOptions(chatSplitId)
 
   /** What one member of a crew answers with. */
-  async function crewTurnExtras(persona: PersonaRow, crew: Crew, crewContext: CrewContext): Promise<ExtraContext> {
+  async function crewTurnExtras(
+    persona: PersonaRow,
+    crew: Crew,
+    crewContext: CrewContext,
+  ): Promise<Pick<ExtraContext, 'crewContext' | 'personaContext' | 'promptContext'>> {
     const text = await buildCrewSystemPrompt(persona, {
       contextMode: crewContext.contextMode,
       members: crew.personas.map(member => member.persona),
@@ -51,7 +55,7 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
    * A reply after the given message; what the member is asked is written for it and not shown.
    * `cause` tells why its model cannot be asked at all. The reply says so, and another model can answer in its place.
    */
-  async function streamCrewResponse({ id }: MessageNode, { extras, ...request }: SendContext, cause?: Error): Promise<Result<Reply>> {
+  async function streamCrewResponse({ id }: MessageNode, { extras, ...request }: SendContext<ExtraContext>, cause?: Error): Promise<Result<Reply>> {
     if (!request.modelInfo)
       return failure('Invalid parent message or model options for crew response')
     const parent = tree.findNodeInTree(id)
@@ -79,7 +83,8 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
       markAsTold(cause, chatSplitId)
       return Result.err(cause)
     }
-    return replies.fillReply(reply.value, hidden.value, crewRequest)
+    // Only a request with a cause was not gathered whole.
+    return replies.fillReply(reply.value, hidden.value, crewRequest as SendContext)
   }
 
   /** Answers false when the user has stopped the reply: then the next members are not asked. */

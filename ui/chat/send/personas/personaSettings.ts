@@ -49,7 +49,7 @@ export function examplesOf({ fewShotPrompts }: PersonaRow): FewShotPrompt[] {
 }
 
 /** The persona's own choices come before those of the split. */
-export function applyPersonaSendSettings(persona: PersonaRow, extras: ExtraContext, localSelectionOverridesInherited = false): ExtraContext {
+export function applyPersonaSendSettings<T extends ExtraContext>(persona: PersonaRow, extras: T, localSelectionOverridesInherited = false): T {
   const { partialRTDInfo, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo } = persona
   const examples = examplesOf(persona)
   const selection = dynamicSelectionOf(persona)
