@@ -30,7 +30,7 @@ export async function middlewareStreamingMessagesCollector(context: MiddlewareCo
     logDebug('middlewareStreamingMessagesCollector: context message limit inactive', { requested, model })
   else
     logDebug('middlewareStreamingMessagesCollector: resolved context message limit', { requested, model, effective: limit })
-  const showsDrawings = extraContext.splitLanguageModelInfoMetadata?.languageModel?.metadata?.purpose?.image
+  const showsDrawings = extraContext.splitLanguageModelInfoMetadata.languageModel?.metadata?.purpose?.image
   const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({
     ...extraContext,
     lineageMessageNodes,

@@ -75,7 +75,7 @@ it.each([
   const modelInfo = { id: 'm-ok', providerId: 'ours' }
   const { messages } = await runRequestMiddlewares({
     lineageMessageNodes: conversation,
-    extraContext: { splitLanguageModelInfoMetadata: { languageModel: null, modelInfo } } as ReplyContext,
+    extraContext: { streamingNode: { id: 'reply' }, splitLanguageModelInfoMetadata: { languageModel: null, modelInfo } } as ReplyContext,
     conversationLineage: [],
     messages: [],
     modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' },

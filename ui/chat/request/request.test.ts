@@ -19,7 +19,8 @@ function node(role: string, text: string, changes: Partial<MessageNode> = {}) {
 }
 
 async function send(lineageMessageNodes: MessageNode[], extraContext: Partial<ReplyContext> = {}, conversationLineage: MiddlewareContext['conversationLineage'] = []) {
-  const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext: extraContext as ReplyContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' }, signal: new AbortController().signal, report() {} })
+  const reply = { streamingNode: node('assistant', ''), splitLanguageModelInfoMetadata: { languageModel: null, modelInfo: null } }
+  const { messages } = await runRequestMiddlewares({ lineageMessageNodes, extraContext: { ...reply, ...extraContext } as ReplyContext, conversationLineage, messages: [], modelUsageSourceMetadata: { chatSplitId: 's', conversationId: 'c' }, signal: new AbortController().signal, report() {} })
   return messages
 }
 

@@ -29,7 +29,7 @@ interface PictureRequest {
 
 /** Whether the model is asked for a picture, and not for an answer in words. */
 export function wantsPicture({ parentUserNode, splitLanguageModelInfoMetadata }: ReplyContext): boolean {
-  const { languageModel: model, descriptiveProviderId } = splitLanguageModelInfoMetadata ?? {}
+  const { languageModel: model, descriptiveProviderId } = splitLanguageModelInfoMetadata
   return shouldRouteToImageGeneration({ model, descriptiveProviderId, prompt: getMessageContentText(parentUserNode?.content) })
 }
 

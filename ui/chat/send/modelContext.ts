@@ -7,7 +7,7 @@ import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageMode
 import { isSameModel } from '../split/callSettings.ts'
 
 interface ModelContextSources {
-  extras?: CollectedContext
+  extras: CollectedContext
   modelInfo: ModelInfo
   split: LanguageModelInfo
   streamingNode: MessageNode
@@ -27,12 +27,11 @@ function describeModel(modelInfo: ModelInfo): LanguageModelInfo {
 }
 
 /** A send's context with what the middlewares have to know of the model and of the messages. */
-export function buildModelContext({ extras = {} as CollectedContext, modelInfo, split, ...nodes }: ModelContextSources): ReplyContext {
+export function buildModelContext({ extras, modelInfo, split, ...nodes }: ModelContextSources): ReplyContext {
   const { contextMessagesCount } = { ...modelInfo.modelParams, ...modelInfo.advancedModelParams }
   return {
     ...extras,
     ...nodes,
-    combinedEnvVars: extras.combinedEnvVars ?? [],
     modelContextMessageWindowCount: toNumber(contextMessagesCount),
     splitLanguageModelInfoMetadata: isSameModel(split.modelInfo, modelInfo) ? { ...split } : describeModel(modelInfo),
   }

@@ -58,21 +58,19 @@ function tellWithoutFolders({ modelUsageSourceMetadata: { chatSplitId } }: Middl
 
 /** Sends the selected attachments as they are, without the folders. */
 function toPushMode(context: MiddlewareContext): MiddlewareContext {
-  const { dynamicSelection: _, ...attachmentsContext } = context.extraContext.attachmentsContext!
+  const { dynamicSelection: _, ...attachmentsContext } = context.extraContext.attachmentsContext
   return { ...context, extraContext: { ...context.extraContext, attachmentsContext: { ...attachmentsContext, mode: 'push' } } }
 }
 
 /** Lets the model look into folders instead of sending along all that they hold. */
 export async function collectDynamicAttachments(context: MiddlewareContext): Promise<MiddlewareContext> {
   const { attachmentsContext, splitLanguageModelInfoMetadata } = context.extraContext
-  const attachmentsPath = attachmentsContext?.attachmentsPath
-  const given = normalizeDynamicSelection(attachmentsContext?.dynamicSelection)
-  const mode = attachmentsContext?.mode ?? (hasDynamicSelection(given) ? 'dynamic' : 'push')
-  if (!attachmentsPath || mode === 'push')
+  if (attachmentsContext.mode === 'push')
     return context
-  if (mode === 'pull')
+  if (attachmentsContext.mode === 'pull')
     return toPushMode(context)
 
+  const given = normalizeDynamicSelection(attachmentsContext.dynamicSelection)
   // A selection may still name folders that are gone.
   const known = (await collectSubfolderIds(given.folderIds)).unwrap(ids => ids, () => given.folderIds)
   const selection = { ...given, folderIds: given.folderIds.filter(id => known.includes(id)) }
@@ -80,11 +78,11 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
   const ofMessages = context.lineageMessageNodes.flatMap(({ attachments }) =>
     (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })),
   )
-  const references = [...attachmentsContext?.attachments ?? [], ...ofMessages]
+  const references = [...attachmentsContext.attachments ?? [], ...ofMessages]
   const selectedAttachmentIds = [...new Set(references.filter(({ isSelected }) => isSelected).map(({ id }) => id))]
   if (!hasDynamicSelection(selection))
     return toPushMode(context)
-  if (splitLanguageModelInfoMetadata?.languageModel?.metadata.purpose?.tools !== true) {
+  if (splitLanguageModelInfoMetadata.languageModel?.metadata.purpose?.tools !== true) {
     if (selectedAttachmentIds.length === 0)
       throw new Error(t('attachments.dynamicNeedsTools'))
     tellWithoutFolders(context)
@@ -104,7 +102,7 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
   const readIds: string[] = []
   const tools = createDynamicAttachmentsTools({
     attachments: rows,
-    attachmentsPath,
+    attachmentsPath: attachmentsContext.attachmentsPath,
     folderMetadataRows,
     onMediaRead(id) {
       readIds.push(id)

@@ -14,7 +14,7 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
   const { extraContext, lineageMessageNodes, modelUsageSourceMetadata: { conversationId, chatSplitId }, signal } = context
   const { knowledgeStacksContext, streamingNode, combinedEnvVars } = extraContext
   const { prompt, visibleUserQuery: query } = resolvePrompt(lineageMessageNodes)
-  if (!knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds.length)
+  if (!knowledgeStacksContext.knowledgeStacksInfo?.knowledgeStackIds.length)
     return context
   if (!globalThis.desktopApi) {
     warnOnce(chatSplitId, t('knowledgeStack.sources.desktopOnly'))
@@ -27,7 +27,7 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
   if (!query || !conversationId || !chatSplitId)
     return resolved
   const { modelInfo } = knowledgeStacksContext
-  const onWaitingMessageUpdate = (key: string) => streamingNode && setWaitingMessage(streamingNode.id, key)
+  const onWaitingMessageUpdate = (key: string) => setWaitingMessage(streamingNode.id, key)
   const search = { settings, conversationId, chatSplitId, lineageMessageNodes, modelInfo, combinedEnvVars, onWaitingMessageUpdate }
 
   if (settings.mode === 'mcp_server') {
@@ -35,7 +35,7 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
     return withTools(resolved, createKnowledgeStackTools({ ...search, report: context.report }))
   }
   // A reply that is being continued has its chunks already.
-  if (streamingNode?.knowledgeStackChunksId && lineageMessageNodes.at(-1)?.id === streamingNode.id)
+  if (streamingNode.knowledgeStackChunksId && lineageMessageNodes.at(-1)?.id === streamingNode.id)
     return resolved
 
   const found = await queryKnowledgeStacks({ ...search, query, signal })

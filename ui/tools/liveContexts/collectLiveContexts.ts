@@ -27,7 +27,7 @@ function tellIfCut({ id, name }: LiveContextRow, content: string): void {
 
 /** Fetches the chosen live contexts for the last prompt, or gives the model tools for them. One that fails is left out. */
 export async function collectLiveContexts(context: MiddlewareContext): Promise<MiddlewareContext> {
-  const { extraContext: { liveContextsContext, combinedEnvVars = [], streamingNode }, lineageMessageNodes, signal } = context
+  const { extraContext: { liveContextsContext, combinedEnvVars, streamingNode }, lineageMessageNodes, signal } = context
   const { liveContextIds = [], mode } = liveContextsContext?.liveContextsInfo ?? {}
   const prompt = lineageMessageNodes.findLast(({ role }) => role === USER_ROLE)
   if (liveContextIds.length === 0 || !prompt)
@@ -40,8 +40,8 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
   const isPulled = (liveContext: LiveContextRow) => (mode ?? liveContext.extras?.mode) === 'pull' || needsValues(liveContext)
   const substitute = (text: string) => substituteEnvVars(text, combinedEnvVars)
   const pulled = found.value.filter(isPulled)
-  const isGoingOn = lineageMessageNodes.at(-1)?.id === streamingNode?.id
-  const resultIds = [...isGoingOn ? streamingNode?.liveContextResultsIds ?? [] : []]
+  const isGoingOn = lineageMessageNodes.at(-1)?.id === streamingNode.id
+  const resultIds = [...isGoingOn ? streamingNode.liveContextResultsIds ?? [] : []]
   const report = (ids: string[]) => {
     resultIds.push(...ids)
     context.report({ liveContexts: { liveContextResultsIds: [...resultIds] } })
@@ -59,8 +59,7 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
     try {
       const request = { payload, substitute, signal }
       const prepared = prepareLiveContextRequest(request)
-      if (streamingNode)
-        setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingLiveContexts', { domain: new URL(prepared.url).hostname })
+      setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingLiveContexts', { domain: new URL(prepared.url).hostname })
       const answer = await sendLiveContextRequest(prepared, request)
       const content = cutAnswer(payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
       tellIfCut(liveContext, content)

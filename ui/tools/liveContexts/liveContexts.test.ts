@@ -66,7 +66,7 @@ it('leaves it to the model to ask for what needs its values, whenever it shall r
     { id: 'news', name: 'News', type: 'httpEndpoint', payload: { url: 'https://b.example/{day?:\'Day\'}' } },
   ])).unwrap()
   const { extraContext } = await collectLiveContexts({
-    extraContext: { liveContextsContext: { liveContextsInfo: { liveContextIds: rows.map(({ id }) => id), mode: 'push' } } },
+    extraContext: { combinedEnvVars: [], streamingNode: { id: 'reply' }, liveContextsContext: { liveContextsInfo: { liveContextIds: rows.map(({ id }) => id), mode: 'push' } } },
     lineageMessageNodes: [{ id: 'prompt', role: 'user' }],
     signal: new AbortController().signal,
     report: () => {},

@@ -27,7 +27,7 @@ const PATIENCE_MS = 3000
 
 /** The servers of the chosen toolsets, as far as they can be started, and toolsets that have none. */
 async function findLinkedTools(
-  { extraContext: { toolsContext, combinedEnvVars = [] } }: MiddlewareContext,
+  { extraContext: { toolsContext, combinedEnvVars } }: MiddlewareContext,
 ): Promise<{ linked: LinkedTool[], empty: ToolsetWithTools[] }> {
   const toolsets = (await fetchToolsetByIdsWithToolsToToolSets(toolsContext?.toolsetsInfo?.toolsetIds ?? [])).unwrap()
   const toolIds = toolsets.flatMap(({ toolsToToolsets }) => toolsToToolsets.map(({ toolId }) => toolId))
@@ -62,15 +62,13 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
       tellMissingTools(linked, failures)
       return context
     }
-    if (streamingNode)
-      setWaitingMessage(streamingNode.id, 'waitingMessage.startingTools')
+    setWaitingMessage(streamingNode.id, 'waitingMessage.startingTools')
     const serverConfigs = ready.map(({ serverConfig }) => serverConfig)
     const { id, keepsOthers } = sessionOfRequest(context)
     let listed = await listMcpTools(serverConfigs, id, signal, { keepsOthers, patience: PATIENCE_MS })
     const late = listed.isOk ? (listed.value.failures ?? []).filter(({ isStarting }) => isStarting) : []
     if (listed.isOk && late.length > 0) {
-      if (streamingNode)
-        setWaitingMessage(streamingNode.id, 'waitingMessage.awaitedTools', { names: formatList(late.map(({ toolId }) => nameOfServer(linked, toolId))) })
+      setWaitingMessage(streamingNode.id, 'waitingMessage.awaitedTools', { names: formatList(late.map(({ toolId }) => nameOfServer(linked, toolId))) })
       listed = await listMcpTools(serverConfigs, listed.value.sessionId, signal, { keepsOthers })
     }
     signal.throwIfAborted()
@@ -96,7 +94,7 @@ export async function collectToolsets(context: MiddlewareContext): Promise<Middl
     const tools: Record<string, Tool> = {}
     const failed = new Set<string>()
     for (const { name, description, wireId, source, offered } of nameFunctions(offers, Object.keys(toolsContext.tools ?? {}))) {
-      const { inputSchema, wrapped } = wrapToolInputSchema(offered, splitLanguageModelInfoMetadata?.modelInfo?.id)
+      const { inputSchema, wrapped } = wrapToolInputSchema(offered, splitLanguageModelInfoMetadata.modelInfo?.id)
       tools[name] = dynamicTool({
         description,
         inputSchema: jsonSchema(inputSchema as never),

@@ -20,7 +20,7 @@ const useSplitSession = defineScopedStore(() => {
 })
 
 /** Requests that only watch a split name it as well, but have a session of their own. */
-const isReplyOfSplit = ({ extraContext: { streamingNode } }: Request) => streamingMessageIds.has(streamingNode?.id ?? '')
+const isReplyOfSplit = ({ extraContext: { streamingNode } }: Request) => streamingMessageIds.has(streamingNode.id)
 
 /** In which session the servers of a request run; a new one without an id. */
 export function sessionOfRequest(request: Request): { id?: string, keepsOthers: boolean } {

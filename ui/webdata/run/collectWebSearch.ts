@@ -24,7 +24,7 @@ async function recallSearch(context: MiddlewareContext): Promise<MiddlewareConte
   if (prompt?.role !== 'user' || !prompt.rtdId)
     return context
   const { rtdContext } = context.extraContext
-  const isSearchedAnew = rtdContext?.rtdInfo?.isEnabled && rtdContext.modelInfo && canSearch(rtdContext.rtdInfo as SearchInfo)
+  const isSearchedAnew = rtdContext.rtdInfo?.isEnabled && canSearch(rtdContext.rtdInfo as SearchInfo)
   const run = isSearchedAnew ? undefined : await storedSearches.getRTDById(prompt.rtdId)
   const sources = run?.unwrap(row => row?.sources, () => [])?.filter(({ isSelected }) => isSelected !== false) ?? []
   if (sources.length === 0)
@@ -35,13 +35,12 @@ async function recallSearch(context: MiddlewareContext): Promise<MiddlewareConte
 
 /** Searches the web before the model is asked, or gives the model a tool for it. Without a way to search the reply comes all the same. */
 export async function collectWebSearch(given: MiddlewareContext): Promise<MiddlewareContext> {
-  if (given.extraContext.rtdContext?.rtdInfo?.isEnabled)
+  if (given.extraContext.rtdContext.rtdInfo?.isEnabled)
     await useTeamSearchProvidersStore().load()
   const context = await recallSearch(given)
   const { extraContext: { rtdContext, streamingNode }, lineageMessageNodes, modelUsageSourceMetadata, signal } = context
-  const rtdInfo = rtdContext?.rtdInfo as SearchInfo | null | undefined
-  const modelInfo = rtdContext?.modelInfo
-  if (!rtdInfo?.isEnabled || !modelInfo)
+  const rtdInfo = rtdContext.rtdInfo as SearchInfo | null | undefined
+  if (!rtdInfo?.isEnabled)
     return context
   const { prompt, visibleUserQuery } = resolvePrompt(lineageMessageNodes)
   if (!visibleUserQuery) {
@@ -49,9 +48,9 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
     return context
   }
 
-  const isGoingOn = streamingNode !== undefined && lineageMessageNodes.at(-1)?.id === streamingNode.id
-  const run = { ...modelUsageSourceMetadata, lineageMessageNodes, rtdInfo, modelInfo }
-  const tellWaiting = () => streamingNode && setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingWebResults')
+  const isGoingOn = lineageMessageNodes.at(-1)?.id === streamingNode.id
+  const run = { ...modelUsageSourceMetadata, lineageMessageNodes, rtdInfo, modelInfo: rtdContext.modelInfo }
+  const tellWaiting = () => setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingWebResults')
   /** A reply that goes on keeps what it has cited. */
   const earlierSources = isGoingOn ? sourcesIn(streamingNode) : []
   /** Answers by which numbers the reply can cite the sources. */
@@ -66,9 +65,9 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
     const { createRTDSearchTool } = await import('./searchTool.ts')
     const onStart = () => {
       tellWaiting()
-      streamingNode && searchingReplies.add(streamingNode.id)
+      searchingReplies.add(streamingNode.id)
     }
-    const onEnd = () => streamingNode && void searchingReplies.delete(streamingNode.id)
+    const onEnd = () => void searchingReplies.delete(streamingNode.id)
     return withTools(context, { [RTD_SEARCH_TOOL_ID]: createRTDSearchTool({ ...run, onStart, onEnd, onResult: report }) })
   }
   // A reply that is continued has its search already. Where no search is possible, earlier sources stay, too.

@@ -77,7 +77,7 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
       modelInfo: persona.partialModelInfo,
     })
     const { modelInfo, extras } = collected.unwrap()
-    question.attachments = extras.attachmentsContext?.attachments ?? null
+    question.attachments = extras.attachmentsContext.attachments ?? null
     reply.modelInfo = modelInfo
     // From now on the limit is that of the model.
     listening.start()
