@@ -82,32 +82,33 @@ fonts_Glyph = class extends fonts_Glyph {
 
 // The level lines of a page: some of them cross out words. A page with more shapes is a drawing.
 const MOST_SHAPES = 3000
-const gatherLines = (page, fn, args) => {
-  const { shapes, state } = page
+const gatherLines = ({ drawn, state }, fn, args) => {
+  const { shapes } = drawn
   if (fn === OPS.setLineWidth) {
     state.pen = args[0]
   }
   else if (fn >= OPS.moveTo && fn < OPS.stroke) {
-    if (fn === OPS.moveTo || fn === OPS.rectangle)
+    if (fn === OPS.moveTo || fn === OPS.rectangle) {
       shapes.push(BBOX_INIT.slice())
+      drawn.shapeCount++
+    }
     const corners = fn === OPS.rectangle ? [args[0], args[1], args[0] + args[2], args[1] + args[3]] : args
     for (let index = 0; index < corners.length; index += 2)
       Util.pointBoundingBox(corners[index], corners[index + 1], shapes.at(-1) ?? [])
   }
   else if (fn >= OPS.stroke && fn <= OPS.endPath) {
-    page.shapeCount += shapes.length
     for (const shape of fn === OPS.endPath ? [] : shapes) {
       const box = BBOX_INIT.slice()
       Util.axialAlignedBoundingBox(shape, state.ctm, box)
       const [left, bottom, right, top] = box
       const pen = fn === OPS.fill || fn === OPS.eoFill ? 0 : (state.pen ?? 1) * Math.hypot(state.ctm[1], state.ctm[3])
       if (right - left > 2 * (top - bottom))
-        page.lines.push({ left, right, height: (bottom + top) / 2, thickness: top - bottom + pen })
+        drawn.lines.push({ left, right, height: (bottom + top) / 2, thickness: top - bottom + pen })
     }
     shapes.length = 0
-    if (page.shapeCount > MOST_SHAPES)
-      page.lines = undefined
   }
+  if (drawn.shapeCount > MOST_SHAPES)
+    drawn.lines = undefined
 }
 
 // Some signs have no letters of their own: the file says beside a group of signs what the group means. Its marks are passed over, since each
@@ -117,28 +118,28 @@ let meant
 EvaluatorPreprocessor.prototype.read = function (operation) {
   const marks = this.marks ??= []
   for (;;) {
-    meant = marks.findLast(Boolean)
+    meant = marks.at(-1)
     if (!read.call(this, operation))
       return false
     const { fn, args } = operation
-    if (this.stateManager.lines)
+    if (this.stateManager.drawn?.lines)
       gatherLines(this.stateManager, fn, args)
     if (fn === OPS.beginMarkedContent || fn === OPS.beginMarkedContentProps) {
       const said = args[1] instanceof Dict && args[1].get('ActualText')
       const text = typeof said === 'string' ? stringToPDFString(said) : ''
-      marks.push(/[[\p{L}\p{M}\p{Nd}\u200C]--[0-9]]/v.test(text) ? { text } : undefined)
-      if (!marks.at(-1))
+      marks.push(/[[\p{L}\p{M}\p{Nd}\u200C]--[0-9]]/v.test(text) ? { text } : meant)
+      if (marks.at(-1) === meant)
         return true
     }
     else if (fn === OPS.endMarkedContent) {
-      const ended = marks.pop()
-      if (!ended)
+      marks.pop()
+      if (marks.at(-1) === meant)
         return true
-      if (ended.text && ended.chars) {
+      if (meant.text && meant.chars) {
         // No sign of the group has a width. One without a width gets the letters.
-        meant = { text: ended.text, isEnd: true }
         operation.fn = OPS.showText
-        operation.args = [ended.chars]
+        operation.args = [meant.chars]
+        meant.isEnd = true
         return true
       }
     }
@@ -171,10 +172,13 @@ const { getTextContent } = PartialEvaluator.prototype
 PartialEvaluator.prototype.getTextContent = async function (options) {
   const producer = this.xref.trailer?.get('Info')?.get?.('Producer')
   this.hasGaps = typeof producer === 'string' && stringToPDFString(producer).includes('LibreOffice')
-  const page = Object.assign(options.stateManager ??= new StateManager(new TextState()), { lines: [], shapes: [], shapeCount: 0 })
+  // A drawing within a page, such as a logo, is read like a page of its own.
+  const isPage = !this.drawn
+  const drawn = this.drawn ??= { lines: [], shapes: [], shapeCount: 0 }
+  Object.assign(options.stateManager ??= new StateManager(new TextState()), { drawn })
   await getTextContent.call(this, options)
-  if (page.lines?.length)
-    options.sink?.enqueue({ items: [{ lines: page.lines }], styles: {} }, 1)
+  if (isPage && drawn.lines?.length)
+    options.sink?.enqueue({ items: [{ lines: drawn.lines }], styles: {} }, 1)
 }`
 
 function readReader(): string {

@@ -61,32 +61,31 @@ function struckBy(line: Line, texts: readonly TextItem[]): readonly TextItem[] {
   // Lines of formulas run through the signs of roots and braces.
   const crossed = textsAt(line, touched, MIDDLE).filter(({ str }) => /[\p{L}\p{N}]/u.test(str))
   const lengthIn = (texts: readonly TextItem[]) => texts.reduce((sum, text) => sum + Math.min(line.right, rightOf(text)) - Math.max(line.left, leftOf(text)), 0)
-  const size = Math.max(...crossed.map(sizeOf))
+  const size = crossed.reduce((size, text) => Math.max(size, sizeOf(text)), 0)
   const strikes = lengthIn(crossed) > lengthIn(touched) / 2
     && lengthIn(touched) > LEAST_COVERED * (line.right - line.left)
     && line.thickness < THICKEST * size
-    && line.left > Math.min(...touched.map(leftOf)) - FARTHEST_END * size
-    && line.right < Math.max(...touched.map(rightOf)) + FARTHEST_END * size
+    && touched.some(text => line.left > leftOf(text) - FARTHEST_END * size)
+    && touched.some(text => line.right < rightOf(text) + FARTHEST_END * size)
   return strikes ? touched : []
 }
 
 /** The crossed-out texts of a page, each with the lines through it. */
 export function findStruck(texts: readonly TextItem[], lines: readonly Line[], notes: readonly Line[]): ReadonlyMap<TextItem, readonly Line[]> {
-  const struck = new Map<TextItem, Line[]>()
   const level = texts.filter(text => isLevel(text) && text.dir !== 'ttb' && text.str.trim())
-  const strike = (line: Line, crossed: readonly TextItem[]) => crossed.forEach(text => struck.set(text, [...struck.get(text) ?? [], line]))
   const joined = joinLines(lines)
-  if (joined.length <= MOST_LINES)
-    joined.forEach(line => strike(line, struckBy(line, level)))
-  notes.forEach(line => strike(line, textsAt(line, level, TOUCHED)))
-  return struck
+  const drawn = joined.length > MOST_LINES ? [] : joined
+  return Map.groupBy([
+    ...drawn.flatMap(line => struckBy(line, level).map(text => ({ ...line, text }))),
+    ...notes.flatMap(line => textsAt(line, level, TOUCHED).map(text => ({ ...line, text }))),
+  ], ({ text }) => text)
 }
 
 /** The lines by which a reviewer has crossed out words, with the tools of a program that shows PDFs. */
 export function linesOfNote({ subtype, quadPoints }: PdfField): Line[] {
   const corners = subtype === 'StrikeOut' ? Array.from(quadPoints ?? []) : []
   return Array.from({ length: corners.length / 8 }, (_, index) => {
-    const [left, top, right,,, bottom] = corners.slice(8 * index) as [number, number, number, number, number, number]
+    const [left, top, right,,, bottom] = corners.slice(8 * index, 8 * index + 8) as [number, number, number, number, number, number]
     return { left, right, height: (top + bottom) / 2, thickness: 0, isNote: true }
   })
 }
