@@ -69,7 +69,9 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     }
     request.onPromptStored?.()
     tellSent(appended.value)
-    await restoreIfArchived(place.conversationId)
+    // The user may have archived the conversation since the reply began that a persona comments on.
+    if (!isComment(request.extras))
+      await restoreIfArchived(place.conversationId)
     return appended
   }
 
@@ -121,9 +123,11 @@ export function useSplitMessages(place: ReturnType<typeof placeOfSplit>) {
     }
     onPromptStored?.()
     // The user has not written the examples of a persona.
-    if (role === USER_ROLE && !messageExtras.isFewShotPrompt)
-      tellSent(added.value)
-    await restoreIfArchived(place.conversationId)
+    if (!messageExtras.isFewShotPrompt) {
+      if (role === USER_ROLE)
+        tellSent(added.value)
+      await restoreIfArchived(place.conversationId)
+    }
     logInfo('addMessageWithoutStreaming: Message created successfully', added.value.id, role)
     return added
   }

@@ -83,7 +83,7 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
       markAsTold(cause, chatSplitId)
       return Result.err(cause)
     }
-    // Only a request with a cause was not gathered whole.
+    // Without a cause, the request has been gathered whole.
     return replies.fillReply(reply.value, hidden.value, crewRequest as SendContext)
   }
 

@@ -6,6 +6,7 @@ import { watch } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { archiveConversationTexts, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { openingOf } from '#ui/models/call/request/ownPrompts.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
@@ -115,10 +116,14 @@ it('lets an automatic persona answer once after the reply', async () => {
   // The persona speaks once when it is asked to, and also when the user leaves the conversation during the reply.
   expect(await handleSendPersona()).toBe(true)
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(6)
+  const { id } = session.activeConversation
+  onTestFinished(openRoomForTest({ beforeRead: [() => archiveConversationTexts([id], '2026-01-01 00:00:00')] }))
   await split.submitAndSync({ prompt: 'And?' })
   await vi.waitFor(() => expect(split.isStreaming).toBe(true))
   session.startTransientConversation({})
   await vi.waitFor(async () => expect(await fetchChatSplitMessages(splitId)).toMatchObject({ length: 10, 9: { extras: { isStreaming: false, personaContext: { id: 'Critic' } } } }))
+  // Whoever archives the conversation before the persona comments finds it in the archive.
+  expect((await fetchConversationTextById(id)).unwrap()?.archivedAt).toBeTruthy()
 })
 
 it('sees with a pinned prompt what was asked last and was answered since', async () => {
