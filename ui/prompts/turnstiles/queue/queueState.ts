@@ -45,7 +45,7 @@ export type SendStep = (step: TurnstileStep, lifecycle: TurnstileLifecycle) => P
 
 /** What a queue needs of its split. */
 export interface Surroundings {
-  /** Keeps the state of the split until the function that it answers is called: a run goes on while another conversation shows. */
+  /** Keeps the state of the split until the function that it answers is called: a step that still runs may end while another conversation shows. */
   keepSplit: () => () => void
   /** Resolves when the conversation can take a step. */
   untilFree: () => Promise<unknown>

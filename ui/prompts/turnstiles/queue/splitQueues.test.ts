@@ -49,16 +49,24 @@ it('waits for the model of a chat that has just been opened', async () => {
   expect(world.chatRequests()).toMatchObject([{ messages: [{ content: 'one' }] }])
 })
 
-it('goes on with the steps while another conversation shows', async () => {
+it('goes on with the corrected reply to a step that was answered while another conversation showed', async () => {
   const { session, splitId } = await world.openNewChat()
   await session.saveActiveConversation()
+  const { id } = session.activeConversation
   const queue = useSplitTurnstileQueue(splitId)
-  queue.applyTurnstileSyncState({ entries: ['one', 'two', 'three'].map(prompt => ({ prompt })) })
-  const run = queue.startRunning(useSplit(splitId).steps.backfillAndSendMessageToAssistant)
-  await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(1))
-  session.startTransientConversation({})
-  await run
-  expect(world.chatRequests().map(({ messages }) => messages.at(-1).content)).toEqual(['one', 'two', 'three'])
+  queue.applyTurnstileSyncState({ entries: [{ prompt: 'Write', saveOutputAs: 'draft' }, { prompt: 'Revise {{draft}}' }] })
+  const { backfillAndSendMessageToAssistant: send } = useSplit(splitId).steps
+  await queue.startRunning((...step) => {
+    const answer = send(...step)
+    session.startTransientConversation({})
+    queue.pause()
+    return answer
+  })
+  await session.loadConversation({ conversationTextId: id })
+  const { tree, leafNode } = await world.openSplit(splitId)
+  await tree.updateMessageNode(leafNode!.id, { content: [{ type: 'text', text: 'Mended' }] })
+  await queue.continueRunning(useSplit(splitId).steps.backfillAndSendMessageToAssistant)
+  expect(world.chatRequests().map(({ messages }) => messages.at(-1).content)).toEqual(['Write', 'Revise Mended'])
 })
 
 it.each([
