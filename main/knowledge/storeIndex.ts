@@ -10,6 +10,8 @@ const CHUNKS_AT_ONCE = 100
 export async function renewIndex(db: DatabaseSync, isInUse: () => boolean): Promise<void> {
   if (hasNewIndex(db))
     return
+  // After a failed update an older version may get the store half-way, and would trust the mark that it has made.
+  db.exec(`DELETE FROM knowledgeStackMeta WHERE key = 'indexText'`)
   const next = db.prepare(`SELECT rowid AS row, chunkText FROM knowledgeStackChunks WHERE rowid > ? ORDER BY rowid LIMIT ${CHUNKS_AT_ONCE}`)
   const update = db.prepare('UPDATE knowledgeStackChunksFts SET chunkText = :text WHERE rowid = :row AND chunkText <> :text')
   const renewAfter = (last: number) => inTransaction(db, () => {

@@ -267,7 +267,7 @@ export function createService({ settings, log }: ThreadSurroundings<StoreSetting
     'knowledgeStackV2SqliteVec:getChunkById': request => getChunk(storeOf(request), request.chunkId),
 
     'knowledgeStackV2SqliteVec:search': async function (request) {
-      // Older indexes spell words in other letters than those of English in another way, and would miss them.
+      // An index of an older version has such words in another spelling, and they would not be found.
       if (/\P{ASCII}/u.test(request.queryText ?? ''))
         await renewals.get(storeOf(request))
       return searchStore(storeOf(request), request)
