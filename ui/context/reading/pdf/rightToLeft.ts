@@ -69,7 +69,7 @@ export const mirrorBrackets = (text: string): string => Array.from(text, mirror)
 const turnSigns = (signs: readonly string[]) => signs.map(mirror).reverse().join('')
 
 /** Signs that go to the other end of a number, or of Latin words. */
-const ENDS = ' .,:،؛'
+const ENDS = ' .,:;،؛!?–—"\''
 const ARABIC_ENDS = `${ENDS}%٪$€£`
 
 /** ".12-" is drawn for "-12.", as behind "ב", and "972+" for "+972". But "-12" may be a negative number. */
@@ -84,9 +84,9 @@ function turnEnds(part: string, ends: string): string {
 }
 
 /** What parts numbers: blanks, but none within a phone number that is set to go right, as "+966 11 234 5678". */
-const GAPS = /((?<!\S)\+\d[\d\s-]*\d|\s+)/
+const GAPS = /((?<!\S)\+\d[\d\s-]*\d|\s+|(?<=\d)–(?=\d))/
 /** Behind Arabic letters "2020-2024" is drawn as "2024-2020". */
-const ARABIC_GAPS = /((?<!\S)\+\d[\d\s-]*\d|\s+|(?<=\p{Nd})-(?=\p{Nd}))/u
+const ARABIC_GAPS = /((?<!\S)\+\d[\d\s-]*\d|\s+|(?<=\p{Nd})[-–](?=\p{Nd}))/u
 /** "50%" and "$9" as they are drawn behind Arabic letters, or digits that are Arabic themselves. */
 const ARABIC_NUMBER = /[%٪]\d|\d[$€£]|[\u0660-\u0669]/
 
@@ -103,7 +103,7 @@ function turnBetween(text: string, isArabic: boolean): string {
   const ends = isArabic ? ARABIC_ENDS : ENDS
   const gaps = AMOUNT.test(text) ? AMOUNT_GAPS : isArabic ? ARABIC_GAPS : GAPS
   if (!/\p{L}/u.test(text))
-    return text.split(gaps).map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
+    return text.split(gaps).map(part => turnEnds(part, `${ends}/${BRACKETS}`)).reverse().join('')
   const hasPairs = text.split(/[([{<«]/).length === text.split(/[)\]}>»]/).length
   return hasPairs ? turnEnds(text, ends) : text.match(UNPAIRED)!.map(part => turnEnds(part, ends + BRACKETS)).reverse().join('')
 }
