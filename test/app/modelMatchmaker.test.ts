@@ -8,7 +8,8 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   const { page, pageErrors, quit } = await startProgram({ home, env: { ZIDEZAREZI_ADDRESS_WEBSITE: 'https://maker.test/' } })
   onTestFinished(quit)
   await page.waitForURL(/\/c\/t\/new/)
-  const title = await page.title()
+  const title = 'New Conversation - Vorn Studio'
+  await expect.poll(() => page.title()).toBe(title)
 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Command Palette' }).waitFor()
