@@ -72,6 +72,6 @@ it('ranks models by the weights that one sets, and keeps these under a name', as
   expect(await page.getByRole('link', { name: 'Test and compare' }).getAttribute('href')).toBe('https://maker.test?utm_source=matchmaker')
   await page.goBack()
   await expect.poll(() => canonical.count()).toBe(0)
-  expect(await page.title()).toBe(title)
+  await expect.poll(() => page.title()).toBe(title)
   expect(pageErrors).toEqual([])
 })

@@ -1,5 +1,6 @@
 import { onScopeDispose } from 'vue'
 import { addressOf, hasAddress } from '#shared/addresses.ts'
+import { usePageTitle } from '#ui/kit/usePageTitle.ts'
 
 export interface CalculatorPageSeo {
   title: string
@@ -70,11 +71,7 @@ export function useCalculatorPageSeo(page: CalculatorPageSeo): void {
     ...url ? [element('link', { rel: 'canonical', href: url })] : [],
     element('script', { type: 'application/ld+json' }, JSON.stringify(structuredData(page, base, url))),
   ]
-  const previousTitle = document.title
-  document.title = title
+  usePageTitle(() => page.title)
   document.head.append(...added)
-  onScopeDispose(() => {
-    document.title = previousTitle
-    added.forEach(tag => tag.remove())
-  })
+  onScopeDispose(() => added.forEach(tag => tag.remove()))
 }
