@@ -8,11 +8,10 @@ import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.t
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
-import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
-import { restoreConversation } from '#ui/data/projects/restoreConversation.ts'
+import { restoreAndTell } from '../conversationActions/restoreAndTell.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { isComment, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
@@ -22,13 +21,8 @@ const failure = (message: string) => Result.err(new Error(message))
 /** A new message takes its conversation out of the archive, also when no model answers or the user has opened another chat. */
 async function restoreIfArchived(conversationId: string): Promise<void> {
   const archivedAt = (await fetchConversationTextById(conversationId)).unwrap(row => row?.archivedAt, () => undefined)
-  if (!archivedAt)
-    return
-  const restored = await restoreConversation(conversationId)
-  if (restored.isErr)
-    tellError(restored.error.message || t('conversation.archive.error'), 4000)
-  else
-    useAppToast().add({ severity: 'info', summary: t('done'), detail: t('conversation.archive.autoUnarchivedToast'), life: 2000 })
+  if (archivedAt)
+    await restoreAndTell(conversationId, t('conversation.archive.autoUnarchivedToast'))
 }
 
 const toolsets = ({ toolsContext }: ExtraContext): MessageChanges => ({ toolsetsInfo: copyRecord(toolsContext?.toolsetsInfo) ?? null })
