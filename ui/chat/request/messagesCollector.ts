@@ -7,6 +7,9 @@ import { contextShieldScopedMessages } from './contextShieldScopedMessages.ts'
 
 export const withStickyPrompt = (sticky: string, prompt: string): string => `<StickyPrompt>${sticky}</StickyPrompt>\n\n${prompt}`
 
+/** What the user has asked. A pinned prompt says how to answer, and counts only where nothing else is said. */
+export const withoutStickyPrompt = (prompt: string): string => prompt.replace(/^<StickyPrompt>[\s\S]*<\/StickyPrompt>\s*(?=\S)/, '')
+
 /** A prompt that was sent with a pinned one is answered without what was said before. */
 function isAskedWithStickyPrompt(lineage: readonly MessageNode[]): boolean {
   const asked = lineage.findLast(isUserPrompt)

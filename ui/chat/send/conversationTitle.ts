@@ -16,6 +16,7 @@ import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStrea
 import { readTaggedLine, USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
+import { withoutStickyPrompt } from '../request/messagesCollector.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { walkTree } from '../tree/searchTree.ts'
 
@@ -117,7 +118,7 @@ function isProvisional(title: string, prompts: readonly string[]): boolean {
   // Earlier versions have cut titles at other lengths, or without "…".
   const cut = /^(.+)(?:…|\.{3})$/.exec(title)?.[1]
   return title === t('conversation.newConversation') || prompts
-    .map(prompt => prompt.replace(/^<StickyPrompt>[\s\S]*<\/StickyPrompt>/, '').trim())
+    .map(prompt => withoutStickyPrompt(prompt).trim())
     .some(prompt => title === beginningOf(firstLineOf(prompt), FIRST_TITLE_LENGTH) || (cut !== undefined && prompt.startsWith(cut)))
 }
 
