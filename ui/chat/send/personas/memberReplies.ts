@@ -55,7 +55,7 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
    * A reply after the given message; what the member is asked is written for it and not shown.
    * `cause` tells why its model cannot be asked at all. The reply says so, and another model can answer in its place.
    */
-  async function streamCrewResponse({ id }: MessageNode, { extras, ...request }: SendContext<ExtraContext>, cause?: Error): Promise<Result<Reply>> {
+  async function streamCrewResponse({ id }: MessageNode, request: SendContext<ExtraContext>, cause?: Error): Promise<Result<Reply>> {
     if (!request.modelInfo)
       return failure('Invalid parent message or model options for crew response')
     const parent = tree.findNodeInTree(id)
@@ -65,17 +65,14 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
     if (!lastUserMessage)
       return failure('No parent user message found for crew response')
 
-    const question = extras.crewContext?.contextMode === 'contextual' && parent.role === ASSISTANT_ROLE
-      ? buildCrewContinuationPrompt(extras.personaContext?.name || undefined)
+    const { crewContext, personaContext } = request.extras
+    const question = crewContext?.contextMode === 'contextual' && parent.role === ASSISTANT_ROLE
+      ? buildCrewContinuationPrompt(personaContext?.name || undefined)
       : getMessageContentText(lastUserMessage.content)
-    const given = extras.attachmentsContext?.attachments ?? []
-    const attachments = given.length > 0 ? given : (lastUserMessage.attachments ?? []).filter(({ isSelected }) => isSelected !== false)
-    const crewRequest = { ...request, extras: { ...extras, attachmentsContext: { ...extras.attachmentsContext, attachments } } }
-
-    const hidden = await replies.appendUserMessage(parent, question, crewRequest, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
+    const hidden = await replies.appendUserMessage(parent, question, request, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
     if (hidden.isErr)
       return Result.err(hidden.error)
-    const reply = await replies.appendReply(hidden.value, crewRequest)
+    const reply = await replies.appendReply(hidden.value, request)
     if (reply.isErr)
       return Result.err(reply.error)
     if (cause) {
@@ -84,7 +81,7 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
       return Result.err(cause)
     }
     // Without a cause, the request has been gathered whole.
-    return replies.fillReply(reply.value, hidden.value, crewRequest as SendContext)
+    return replies.fillReply(reply.value, hidden.value, request as SendContext)
   }
 
   /** Answers false when the user has stopped the reply: then the next members are not asked. */

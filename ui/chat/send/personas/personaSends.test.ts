@@ -235,7 +235,8 @@ it.each([
 it('lets the mentioned members of a crew answer one after the other, each from its own role', async () => {
   const { session, split, splitId } = await openChat()
   session.activeConversation.isCrewSession = true
-  const members = ['Ada', 'Bob', 'Eve'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) as PersonaRow }))
+  const files = [{ id: 'of Bob' }]
+  const members = ['Ada', 'Bob', 'Eve'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name, { partialSelectableAttachments: name === 'Bob' ? files : null }) as PersonaRow }))
   const crew = { id: 'crew', responseMode: 'auto', executionMode: 'parallel', contextMode: 'contextual', personas: members } as unknown as Crew
   answer({ activeCrew: () => crew, parseCrewMentions: () => ['Bob', 'Ada'] })
   await split.submitAndSync({ prompt: '@Bob @Ada Hello' })
@@ -249,6 +250,7 @@ it('lets the mentioned members of a crew answer one after the other, each from i
   const stored = await fetchChatSplitMessages(splitId)
   expect(stored.map(({ role, visibility }) => `${role} ${visibility}`)).toEqual(['user null', 'user hidden', 'assistant null', 'user hidden', 'assistant null'])
   expect(stored[0]!.extras).toMatchObject({ crewTargetPersonaIds: ['Bob', 'Ada'] })
+  expect([stored[1]!.attachments, stored[3]!.attachments]).toEqual([files, []])
   expect(JSON.stringify(world.titleRequests())).toContain('INPUT:\\n\\n@Bob @Ada Hello')
 
   // The persona that has written a reply writes it once more.
