@@ -17,6 +17,8 @@ beforeEach(async () => {
   await useWorkspacesStore().ensureLoaded()
   vi.spyOn(useSkillsStore(), 'loadSkills').mockResolvedValue(Result.ok(undefined))
   vi.spyOn(useSkillsStore(), 'getEnabledSkillsXml').mockReturnValue('<available_skills/>')
+  vi.stubGlobal('desktopApi', { sendAndReceive: async () => '/files' })
+  onTestFinished(() => void vi.unstubAllGlobals())
   const context = { id: 'me', name: 'Mara', memoryMetadata: [...Array.from({ length: 20 }, (_, index) => ({ id: `old${index}`, title: 'Old' })), { id: 'm', title: 'Rota' }, { id: 'long', title: 'Trip' }], retrievalToolName: 'recall' }
   const detailsById = { m: 'Tuesdays\n 9 am', long: 'They went to the sea by train and stayed there for a week.' }
   onTestFinished(openRoomForTest({
@@ -66,7 +68,6 @@ it.each([
 
 it('gives commands and files the narrow sign that agents know', async () => {
   vi.stubGlobal('desktopApi', { sendAndReceive: async () => [{ fileName: '資料.md', relativePath: 'docs/資料.md' }] })
-  onTestFinished(() => void vi.unstubAllGlobals())
   await readWorkspaceFiles('/work')
   expect((await build('／compact ＠docs/資料.md ＠渋谷', { workspacePath: '/work' })).prompt).toBe('/compact @docs/資料.md ＠渋谷')
 })
@@ -88,6 +89,14 @@ it.each([
 ] as const)('gives attachments to an agent that takes %s', async (_, agentId, promptCapabilities, types) => {
   const { attachments } = await build('Look', { agentId, promptCapabilities })
   expect((attachments as { type: string }[]).map(({ type }) => type)).toEqual(types)
+})
+
+it('gives a command its files so that it is carried out, and nothing that stands in them', async () => {
+  await saveAttachments([{ id: 'a', name: 'A `title`', fileId: '1-!`ls`.png', type: 'image' }])
+  for (const session of [{}, { availableCommands: [] }]) {
+    const { prompt, attachments } = await build('/compact now', { ...session, isFirst: false, hasPersona: false })
+    expect([prompt, attachments]).toEqual(['/compact now', [{ type: 'text', text: expect.stringMatching(/^[^`]+\n@\/files\/1-!ls\.png$/) }]])
+  }
 })
 
 it('sends the end of earlier files, the last of their pictures, and those of the prompt whole', async () => {
@@ -123,7 +132,6 @@ it('says which picture is which where the prompt calls them by name, also behind
 it('sends both ends of a long file, and says where the rest lies', async () => {
   await saveAttachments([{ id: 'a', name: 'build.log', fileId: '1-build.log', type: 'document' }])
   vi.stubGlobal('desktopApi', { sendAndReceive: async (_: string, { path }: { path: string }) => `/home/ada/${path}` })
-  onTestFinished(() => void vi.unstubAllGlobals())
   const log = ['Begin', ...Array.from({ length: 50_000 }).fill('compiled'), 'Failed'].join('\n')
   onTestFinished(openRoomForTest({ answers: {
     buildAttachmentPromptParts: async () => ({ filePart: `<FILES>\n<FILE_CONTENT>\n${log}\n</FILE_CONTENT>\n</FILES>`, webpagePart: 'Page' }),

@@ -42,13 +42,19 @@ function endOf(text: string, length: number): string {
   return text.length > length ? `[This was given earlier. Only its end follows.]\n${text.slice(-length).toWellFormed()}` : text
 }
 
-/** Where the agent finds the rest of what was cut. PDFs and the like lie there as text under their old names, by which the agents' file tools would take them for broken ones. */
-async function tellPlaces(attachments: AttachmentReference[], attachmentsPath: string): Promise<string> {
+/** PDFs and the like are stored as text under their old names, by which the agents' file tools would take them for broken ones. */
+async function findPlaces(attachments: AttachmentReference[], attachmentsPath: string): Promise<{ name: string, path: string }[]> {
   const folder = await requireDesktopApi().sendAndReceive('workspaceStorage:resolvePath', { path: attachmentsPath })
   const rows = (await fetchAttachmentsByIds(attachments.map(({ id }) => id))).unwrap()
+  return rows.map(({ name, fileId }) => ({ name, path: `${folder}/${fileId}` }))
+}
+
+/** Where the agent finds the rest of what was cut. */
+async function tellPlaces(attachments: AttachmentReference[], attachmentsPath: string): Promise<string> {
+  const places = await findPlaces(attachments, attachmentsPath)
   return [
     'Where content is truncated, read the rest from the file itself with a shell command. Documents are plain text there, whatever their names end with:',
-    ...rows.map(({ name, fileId }) => `${name}: ${folder}/${fileId}`),
+    ...places.map(({ name, path }) => `${name}: ${path}`),
   ].join('\n')
 }
 
@@ -58,12 +64,15 @@ function toBlock(kind: string, text: string, { embeddedContext }: PromptCapabili
     : { type: 'text', text }
 }
 
+/** What goes along with a prompt. */
+interface Blocks { texts: unknown[], pictures: unknown[], parts?: AttachmentPromptParts }
+
 async function buildBlocks(
   attachments: AttachmentReference[],
   capabilities: PromptCapabilities,
   signal: AbortSignal,
   isEarlier = false,
-): Promise<{ texts: unknown[], pictures: unknown[], parts?: AttachmentPromptParts }> {
+): Promise<Blocks> {
   const { image, embeddedContext } = capabilities
   const slug = useWorkspacesStore().activeWorkspace?.slug
   if (attachments.length === 0 || !slug)
@@ -85,6 +94,19 @@ async function buildBlocks(
       : { type: 'text', text: '[The user has attached a picture, which this agent cannot see.]' }
   })
   return { texts, pictures, parts }
+}
+
+/** OpenCode joins a command and all texts beside it to one line, and runs what stands in that between "!`" and "`". So the agent is told only where the files are, without titles that others have written. A path behind "@" is read at once, but ends at the first space, and a stored PDF would go on as a broken one. */
+async function nameFiles(attachments: AttachmentReference[]): Promise<Blocks> {
+  const slug = useWorkspacesStore().activeWorkspace?.slug
+  if (attachments.length === 0 || !slug)
+    return { texts: [], pictures: [] }
+  const places = await findPlaces(attachments, fullWorkspaceAttachmentsPath(slug))
+  const text = [
+    '\n\nThe user has attached these files. Read what you do not see yet: pictures with your tool for files, all others with a shell command. They are plain text, whatever their names end with.',
+    ...places.map(({ path }) => /\s|\.pdf$/i.test(path) ? `"${path}"` : `@${path}`),
+  ].join('\n')
+  return { texts: [{ type: 'text', text: text.replaceAll('`', '') }], pictures: [] }
 }
 
 /** A missing skill is no reason to hold a prompt back. */
@@ -138,22 +160,26 @@ interface PromptParts {
 export async function buildPromptRequest(
   { prompt, earlier, earlierFiles = [], attachments, session, persona, isFirst, signal }: PromptParts,
 ): Promise<SendPromptRequest> {
+  const { agentId } = session
   const standsAlone = isCommand(prompt, session)
   const text = withNarrowMentions(prompt, session)
+  const skills = isFirst && !standsAlone ? await findSkills(agentId) : undefined
+  const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined
+  const words = standsAlone ? `/${text.trimStart().slice(1)}` : hidePath([earlier, skills, who, text].filter(Boolean).join('\n\n'), session)
+  // OpenCode carries out its commands before it has told them.
+  const isOneLine = agentId === 'opencode' && /^\s*\//.test(words)
   // Gemini loses pictures that come with embedded files, so its files are texts.
-  const capabilities = { ...session.promptCapabilities, ...session.agentId === 'gemini' && { embeddedContext: false } }
-  const filesBefore = standsAlone ? [] : earlierFiles.filter(earlier => !attachments.some(({ id }) => id === earlier.id))
-  const [before, own, skills] = await Promise.all([
+  const capabilities = { ...session.promptCapabilities, ...agentId === 'gemini' && { embeddedContext: false } }
+  const filesBefore = standsAlone || isOneLine ? [] : earlierFiles.filter(earlier => !attachments.some(({ id }) => id === earlier.id))
+  const [before, own] = await Promise.all([
     buildBlocks(filesBefore, capabilities, signal, true),
-    buildBlocks(attachments, capabilities, signal),
-    isFirst && !standsAlone ? findSkills(session.agentId) : undefined,
+    isOneLine ? nameFiles(attachments) : buildBlocks(attachments, capabilities, signal),
   ])
   const names = nameCalled(prompt, own.parts, before.pictures.length)
   const blocks = [...before.texts, ...before.pictures, ...own.texts, ...names ? [toBlock('names', names, capabilities)] : [], ...own.pictures]
-  const who = persona && !standsAlone ? personaLines(persona, session.hasMemoryTool).join('\n') : undefined
   return {
     sessionId: session.id,
-    prompt: standsAlone ? `/${text.trimStart().slice(1)}` : hidePath([earlier, skills, who, text].filter(Boolean).join('\n\n'), session),
+    prompt: words,
     ...blocks.length > 0 && { attachments: blocks },
     ...session.hasMemoryTool && persona?.memory && { userPersonaMemory: persona.memory },
   }
