@@ -18,5 +18,8 @@ export const supportsACPSessionHistory = (agentId: string): boolean => agentId !
 /** Whether a session can go back to an earlier turn. */
 export const supportsCheckpoints = isClaude
 
+/** Whether the agent carries out a command only where a prompt ends with it. */
+export const takesCommandsLast = isClaude
+
 /** Whether a session can go on in another folder. With the others the first prompt decides for good. */
 export const canChangeFolder = (agentId: string): boolean => isClaude(agentId) || agentId === 'codex'

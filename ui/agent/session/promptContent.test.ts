@@ -97,6 +97,8 @@ it('gives a command its files so that it is carried out, and nothing that stands
     const { prompt, attachments } = await build('/compact now', { ...session, isFirst: false, hasPersona: false })
     expect([prompt, attachments]).toEqual(['/compact now', [{ type: 'text', text: expect.stringMatching(/^[^`]+\n@\/files\/1-!ls\.png$/) }]])
   }
+  const { prompt, attachments } = await build('/compact now', { agentId: 'claude', promptCapabilities: { image: true, embeddedContext: true } })
+  expect([prompt, attachments]).toEqual([expect.stringMatching(/^[^/]+$/), [{ type: 'text', text: 'File' }, { type: 'image', data: 'AAAA', mimeType: 'image/png' }, { type: 'text', text: '/compact now' }]])
 })
 
 it('sends the end of earlier files, the last of their pictures, and those of the prompt whole', async () => {

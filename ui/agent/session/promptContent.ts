@@ -3,6 +3,7 @@ import type { UserPersonaContext } from '#ui/chat/request/requestContext.ts'
 import type { AttachmentPromptParts } from '#ui/chat/request/requestSteps.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import { takesCommandsLast } from '#shared/agents/agentIds.ts'
 import { formsOf } from '#ui/chat/quickCommands/useTypedSign.ts'
 import { nameCalled } from '#ui/chat/request/userMessage.ts'
 import { requireDesktopApi } from '#ui/core/desktop.ts'
@@ -168,8 +169,9 @@ export async function buildPromptRequest(
   const words = standsAlone ? `/${text.trimStart().slice(1)}` : hidePath([earlier, skills, who, text].filter(Boolean).join('\n\n'), session)
   // OpenCode carries out its commands before it has told them.
   const isOneLine = agentId === 'opencode' && /^\s*\//.test(words)
-  // Gemini loses pictures that come with embedded files, so its files are texts.
-  const capabilities = { ...session.promptCapabilities, ...agentId === 'gemini' && { embeddedContext: false } }
+  const isLast = standsAlone && takesCommandsLast(agentId)
+  // Gemini loses pictures that come with embedded files, and Claude's adapter puts these behind a command: there the files are texts.
+  const capabilities = { ...session.promptCapabilities, ...(agentId === 'gemini' || isLast) && { embeddedContext: false } }
   const filesBefore = standsAlone || isOneLine ? [] : earlierFiles.filter(earlier => !attachments.some(({ id }) => id === earlier.id))
   const [before, own] = await Promise.all([
     buildBlocks(filesBefore, capabilities, signal, true),
@@ -179,8 +181,9 @@ export async function buildPromptRequest(
   const blocks = [...before.texts, ...before.pictures, ...own.texts, ...names ? [toBlock('names', names, capabilities)] : [], ...own.pictures]
   return {
     sessionId: session.id,
-    prompt: words,
-    ...blocks.length > 0 && { attachments: blocks },
+    ...isLast && blocks.length > 0
+      ? { prompt: 'The user has attached files to the command that follows them.', attachments: [...blocks, { type: 'text', text: words }] }
+      : { prompt: words, ...blocks.length > 0 && { attachments: blocks } },
     ...session.hasMemoryTool && persona?.memory && { userPersonaMemory: persona.memory },
   }
 }
