@@ -3,7 +3,7 @@ import { withTools } from '#ui/chat/request/requestSteps.ts'
 import { setWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logDebug } from '#ui/core/log/log.ts'
-import { resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
+import { findQuestion, resolvePrompt } from '#ui/webdata/run/resolvePrompt.ts'
 import { keepChunks } from './keptChunks.ts'
 import { resolveEffectiveKnowledgeStacksInfo } from './querySettings.ts'
 import { queryKnowledgeStacks } from './queryStacks.ts'
@@ -13,7 +13,8 @@ import { warnOnce } from './searchWarnings.ts'
 export async function collectKnowledgeStacks(context: MiddlewareContext): Promise<MiddlewareContext> {
   const { extraContext, lineageMessageNodes, modelUsageSourceMetadata: { conversationId, chatSplitId }, signal } = context
   const { knowledgeStacksContext, streamingNode, combinedEnvVars } = extraContext
-  const { prompt, visibleUserQuery: query } = resolvePrompt(lineageMessageNodes)
+  const { prompt } = resolvePrompt(lineageMessageNodes)
+  const query = findQuestion(context)
   if (!knowledgeStacksContext.knowledgeStacksInfo?.knowledgeStackIds.length)
     return context
   if (!globalThis.desktopApi) {

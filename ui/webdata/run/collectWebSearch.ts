@@ -11,7 +11,7 @@ import { RTD_SEARCH_TOOL_ID } from '#ui/models/call/internalToolNames.ts'
 import { isOfThisBuild } from '../services/searchServices.ts'
 import { useTeamSearchProvidersStore } from '../services/teamSearchProviders.ts'
 import { numberSources } from './numberSources.ts'
-import { resolvePrompt } from './resolvePrompt.ts'
+import { findQuestion, resolvePrompt } from './resolvePrompt.ts'
 import { runRTD } from './runRTD.ts'
 import { searchingReplies } from './searchingReplies.ts'
 
@@ -42,14 +42,15 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
   const rtdInfo = rtdContext.rtdInfo as SearchInfo | null | undefined
   if (!rtdInfo?.isEnabled)
     return context
-  const { prompt, visibleUserQuery } = resolvePrompt(lineageMessageNodes)
-  if (!visibleUserQuery) {
+  const { prompt } = resolvePrompt(lineageMessageNodes)
+  const question = findQuestion(context)
+  if (!question) {
     logDebug('middlewareRTDCollector: skipping due to', 'missing visible user query')
     return context
   }
 
   const isGoingOn = lineageMessageNodes.at(-1)?.id === streamingNode.id
-  const run = { ...modelUsageSourceMetadata, lineageMessageNodes, rtdInfo, modelInfo: rtdContext.modelInfo }
+  const run = { ...modelUsageSourceMetadata, lineageMessageNodes, question, rtdInfo, modelInfo: rtdContext.modelInfo }
   const tellWaiting = () => setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingWebResults')
   /** A reply that goes on keeps what it has cited. */
   const earlierSources = isGoingOn ? sourcesIn(streamingNode) : []
@@ -76,7 +77,7 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
 
   tellWaiting()
   // No model is paid to write a query that is not searched.
-  const result = await runRTD({ ...run, query: isPossible ? rtdInfo.customSearchQuery : visibleUserQuery, signal })
+  const result = await runRTD({ ...run, query: isPossible ? rtdInfo.customSearchQuery : question, signal })
   report(result, result.sources)
   if (!result.rtdId)
     return context

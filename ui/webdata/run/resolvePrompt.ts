@@ -1,6 +1,9 @@
+import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import { resolveEffectiveUserQuery } from '#ui/chat/request/effectiveUserQuery.ts'
+import { isComment } from '#ui/chat/send/modelContext.ts'
+import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 
 type TextNode = MessageNode & { content: MessagePart[] }
 
@@ -9,4 +12,11 @@ export function resolvePrompt(lineageMessageNodes: MessageNode[], requestedQuery
   // Only the root holds a system prompt, and it is no part of a lineage that is answered.
   const resolved = resolveEffectiveUserQuery({ lineageMessageNodes: lineageMessageNodes as TextNode[], requestedQuery })
   return { ...resolved, prompt: resolved.lastVisibleUserNode ?? resolved.lastUserNode }
+}
+
+/** What to search for. A persona that comments on a reply is prompted by its own instructions: for it, this is what the user has asked before. */
+export function findQuestion({ extraContext, lineageMessageNodes }: Pick<MiddlewareContext, 'extraContext' | 'lineageMessageNodes'>): string {
+  const { visibleUserQuery } = resolvePrompt(lineageMessageNodes)
+  const isQuestion = ({ content }: MessageNode) => getMessageContentText(content).trim() !== visibleUserQuery
+  return (isComment(extraContext) && resolvePrompt(lineageMessageNodes.filter(isQuestion)).visibleUserQuery) || visibleUserQuery
 }

@@ -19,6 +19,8 @@ export interface RTDRun {
   rtdInfo: SearchInfo
   /** Writes the query where none is given. */
   modelInfo: ModelInfo
+  /** What the query is written for, unless the last prompt is the question. */
+  question?: string
   /** Searched as it stands. */
   query?: string
   additionalCustomQuery?: string
@@ -41,12 +43,13 @@ const MAX_QUERY_LENGTH = 400
 
 /** The query that is searched. A failure to write one is no reason not to search. */
 async function findQuery(
-  { query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun,
+  { question, query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun,
 ): Promise<string> {
-  const { requestedQuery, visibleUserQuery: originalQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
+  const { requestedQuery, visibleUserQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
   // The user's own query may end with what to leave out: it is not cut.
   if (requestedQuery && !didSanitizeRequestedQuery)
     return query === rtdInfo.customSearchQuery ? requestedQuery : beginningOf(requestedQuery, MAX_QUERY_LENGTH)
+  const originalQuery = question ?? visibleUserQuery
   if (!originalQuery)
     return ''
   const written = await useSynthesizedQueryGenerator(conversationId, chatSplitId)

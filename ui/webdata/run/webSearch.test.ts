@@ -120,6 +120,16 @@ it('lets a model write the query from the conversation', async () => {
   expect(service.requests[1]!.body.query).toHaveLength(400)
 })
 
+it('searches for the user\'s question also where a persona comments on the reply', async () => {
+  const critic = { id: 'Critic', name: 'Critic', systemPrompt: { text: 'Name one weak point.' }, extras: null, isAutoResponder: true } as never
+  onTestFinished(openRoomForTest({ answers: { activePersona: () => critic } }))
+  const { send, service } = await openSearchingChat()
+  await send('What do quokkas eat?')
+  expect(service.requests).toHaveLength(2)
+  const asked = world.chatRequests().map(({ messages }) => /^User request: .*/m.exec(messages.at(-1).content)?.[0])
+  expect(asked).toEqual(['User request: What do quokkas eat?', undefined, 'User request: What do quokkas eat?', undefined])
+})
+
 it('replies without the web when the search fails, and keeps the reason', async () => {
   const { send, splitId, split } = await openSearchingChat({ customSearchQuery: 'a' }, { apiKey: 'spent' })
   const { messages: [, reply], runs } = await send('Hi')
