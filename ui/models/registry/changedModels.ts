@@ -42,12 +42,12 @@ function readHeaders({ providerId, credentials }: ProviderRecord, substitute: Su
   return stored.length > 0 ? Object.fromEntries(stored.map(([name, value]) => [name, substitute(String(value))])) : undefined
 }
 
-/** A record's models as its server lists them now; nothing when they are still the same. The user may change the record meanwhile. */
+/** What changes of a record by the list that its server gives now; nothing when that is still the same. The user may change the record meanwhile. */
 export async function fetchChangedModels(
   record: ProviderRecord,
   substitute: Substitute,
   readCurrent: () => ProviderRecord | undefined,
-): Promise<ProviderModelEntry[] | undefined> {
+): Promise<Pick<ProviderRecord, 'models'> & Partial<Pick<ProviderRecord, 'extras'>> | undefined> {
   const definition = memoizedFindModelItemByProviderId(record.providerId)
   const endpoint = endpointOf(record, substitute) || definition?.modelsEndpoint
   if (!definition?.modelsFetchFn || !endpoint)
@@ -57,7 +57,10 @@ export async function fetchChangedModels(
   // Some servers answer with an empty list, which must not take away the user's models.
   if (fetched.length === 0 || !current || endpointOf(current, substitute) !== endpointOf(record, substitute))
     return undefined
-  const stored = current.models ?? []
+  const before = current.models ?? []
+  // Many servers list only the model that runs. One that comes back is as the user has set it.
+  const away = (current.extras?.unlistedModels ?? []) as ProviderModelEntry[]
+  const stored = [...away, ...before]
   const custom = stored.filter(({ id, isCustom }) => isCustom && !fetched.some(model => model.id === id))
   const available = inferModelPurposes([...fetched, ...custom], record.providerId).map(model =>
     model.purpose?.text ? { ...model, purpose: { ...model.purpose, streaming: model.purpose.streaming ?? true } } : model)
@@ -68,5 +71,9 @@ export async function fetchChangedModels(
     preferAvailableMediaPurpose: true,
   })
   const wanted = current.extras?.hasChosenModels ? availableModels.filter(({ id }) => stored.some(model => model.id === id)) : availableModels
-  return wanted.length === 0 || comparable(wanted) === comparable(stored) ? undefined : wanted
+  const unlistedModels = stored.filter(({ id }) => !available.some(model => model.id === id))
+  if (wanted.length === 0 || (unlistedModels.length === away.length && comparable(wanted) === comparable(before)))
+    return undefined
+  // A locked workspace shows no extras. Null would erase them if it is being unlocked.
+  return { models: wanted, ...current.extras && { extras: { ...current.extras, unlistedModels } } }
 }

@@ -34,14 +34,14 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
 
   async function refreshOne(record: ProviderRecord, guard: WorkspaceGuard): Promise<boolean> {
     try {
-      const models = await fetchChangedModels(record, environments.substituteEnvVars, () => saved.value.find(({ id }) => id === record.id))
+      const changes = await fetchChangedModels(record, environments.substituteEnvVars, () => saved.value.find(({ id }) => id === record.id))
       if (!guard.isCurrent()) {
         logInfo('Workspace changed while refreshing provider models; discarded the stale result')
         throw new WorkspaceChangedError('refreshing provider models')
       }
-      if (!models)
+      if (!changes)
         return false
-      await Result.orThrow(update(record.id, { models }, { assertMutationAllowed: () => guard.assertCurrent('refreshing provider models') }))
+      await Result.orThrow(update(record.id, changes, { assertMutationAllowed: () => guard.assertCurrent('refreshing provider models') }))
       return true
     }
     catch (error) {

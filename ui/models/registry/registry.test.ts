@@ -253,6 +253,25 @@ it('renews of a server close by only the models that the user has chosen', async
   expect((await fetchLanguageModelProviders()).unwrap()[0]!.models!.map(({ id }) => id)).toEqual(['m-ok'])
 })
 
+it('finds a model that its server lists again as the user has set it', async () => {
+  let listed = ['one', 'two']
+  const server = await startStandIn((_, response) => sendJson(response, { data: listed.map(id => ({ id })) }))
+  onTestFinished(() => server.stop())
+  const set = [{ id: 'one', label: 'First', purpose: { ...chat, vision: true } }, { id: 'two', label: 'Second', purpose: { ...chat, tools: true } }]
+  const { registry } = await openRegistry({ ...own(), extras: { inferenceEndpoint: server.address, hasChosenModels: true }, models: set })
+  const stored = async () => {
+    await registry.refreshLocalFetchableProviderModels()
+    return (await fetchLanguageModelProviders()).unwrap()[0]!.models!
+  }
+  expect(await stored()).toMatchObject(set)
+  listed = ['two', 'three']
+  expect(await stored()).toMatchObject([set[1]!])
+  listed = ['one', 'two', 'three']
+  const last = await stored()
+  expect(last).toHaveLength(2)
+  expect(last).toMatchObject(set)
+})
+
 it('asks a server again that did not answer, and keeps its models when it falls silent', async () => {
   const answer = { models: [{ name: 'qwen3:4b' }] }
   let isUp = false
