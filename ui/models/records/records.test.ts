@@ -78,7 +78,7 @@ it('copies a provider under the key of each workspace, without touching the open
 
   const rowsOf = (name: keyof typeof others) => others[name].getDatabase().select().from(schemaLanguageModelsProviders)
   expect(await rowsOf('locked')).toEqual([])
-  expect(await rowsOf('open')).toMatchObject([{ name: 'Renamed', credentials: record.credentials, extras: { syncDetails: { originProviderId: own!.id, originWorkspaceId: 'here' } } }])
+  expect(await rowsOf('open')).toMatchObject([{ id: own!.id, name: 'Renamed', credentials: record.credentials, extras: { syncDetails: { originProviderId: own!.id, originWorkspaceId: 'here' } } }])
   expect(await rowsOf('unlocked')).toMatchObject([{ name: 'Renamed', credentials: { apiKey: { __enc: true } }, extras: { __enc: true } }])
   // A new workspace begins with the providers of the open one, under their own ids.
   await others.open.getDatabase().delete(schemaLanguageModelsProviders)

@@ -55,7 +55,8 @@ export async function copyProviderToWorkspaces(
       if (earlier)
         await database.update(providers).set(row!).where(eq(providers.id, earlier.id))
       else
-        await database.insert(providers).values(row!)
+        // What is copied there later names the provider by this id.
+        await database.insert(providers).values({ ...row!, id })
     }))
     if (copied.isErr) {
       logError('Failed to copy the provider to workspace', workspace.slug, copied.error)
