@@ -16,6 +16,7 @@ import { addLanguageModelProviders, fetchLanguageModelProviders } from '#ui/mode
 import { useInstallJobsStore } from '../jobs/installJobsStore.ts'
 import { useSetupToast } from '../jobs/useSetupToast.ts'
 import { llamaCppEngine } from '../llamaCppEngine.ts'
+import { findModelServer } from '../modelServers.ts'
 import { useBegunInstallsStore } from './begunInstallsStore.ts'
 import { useLlamaCppModelsStore } from './llamaCppModelsStore.ts'
 import { useLlamaCppServiceStore } from './llamaCppServiceStore.ts'
@@ -94,7 +95,15 @@ describe('the provider of this machine\'s server', () => {
     expect(await syncLlamaCppModelsWithDatabase()).toBe(false)
     Object.assign(desktop, { isFolderThere: true, away: ['kept', 'unknown'] })
     await syncLlamaCppModelsWithDatabase()
-    expect((await providers())[2]!.models).toEqual([{ id: 'kept', label: 'My kept', purpose: { text: true }, maxContextSize: 2048 }])
+    const kept = [{ id: 'kept', label: 'My kept', purpose: { text: true }, maxContextSize: 2048 }]
+    expect((await providers())[2]!.models).toEqual(kept)
+
+    // The user has chosen another folder, and moves the files there afterwards.
+    for (const [files, models] of [[[], []], [['kept'], kept]]) {
+      Object.assign(desktop, { files, away: [] })
+      await syncLlamaCppModelsWithDatabase()
+      expect((await providers())[2]!.models).toEqual(models)
+    }
   })
 
   it('comes once the user does something with the engine, and only one of it', async () => {
@@ -151,6 +160,12 @@ it('tells the server the context sizes that are saved or fit, and which models a
   useSystemInfoStore().systemInfo = { platform: 'linux', architecture: 'x64', totalMemory: 16 * 1024 ** 3, availableMemory: 0, gpuInfo: { hasGpu: false, gpus: [] } }
   await regenerateModelConfigs()
   expect(requested(CHANNELS.UPDATE_MODEL_CONFIGS)).toEqual([{ modelCtxSizes: { a: 24576, b: 32768, vectors: 8192 }, embeddingModelIds: ['vectors'] }])
+
+  // A server that lacks a model looks for its file once more.
+  const server = await findModelServer({ metadata: { providerId: 'llamacpp', extras: own.extras } })
+  expect(await server!.untilSettled(new Error('Too many tokens'))).toBe(false)
+  expect(await server!.untilSettled(new Error('model \'a\' not found'))).toBe(true)
+  expect(requested(CHANNELS.UPDATE_MODEL_CONFIGS)).toHaveLength(2)
 })
 
 it.each([

@@ -13,7 +13,7 @@ vi.mock('#ui/models/registry/languageModelsRegistryStore.ts', () => ({
   }),
 }))
 
-const untilSettled = vi.hoisted(() => vi.fn(async () => false))
+const untilSettled = vi.hoisted(() => vi.fn(async (_failure?: unknown) => false))
 vi.mock('#ui/models/discovery/localEngines.ts', () => ({ localEngines: () => ({ findModelServer: async () => ({ untilSettled }) }) }))
 
 const refusal = (message: string, statusCode: number, responseBody?: string) => new APICallError({ message, statusCode, responseBody, url: '', requestBodyValues: {} })
@@ -94,4 +94,6 @@ it('asks the next server where the engine is restarted meanwhile, and names a mo
   expect(await generateEmbeddings(['cat'], model)).toEqual([[3]])
   ask.mockResolvedValueOnce(Response.json({ error: { message: `model '${model.id}' not found` } }, { status: 400 }))
   await expect(generateEmbeddings(['cat'], model)).rejects.toThrow(/^LLaMA.cpp does not have [^/]*nomic[^/]* any more/i)
+  // By the cause the engine knows, in any language, that it has to look for the model's file again.
+  expect(untilSettled).toHaveBeenLastCalledWith(expect.objectContaining({ cause: expect.stringContaining('not found') }))
 })

@@ -106,7 +106,7 @@ function describeRefusal(status: number, answer: string, modelId: string): Error
   const said = findExplanation(tryParseJson(answer)) ?? answer.slice(0, 500)
   const model = prettifyModelName(modelId)
   return said.includes(modelId) && /not found/i.test(said)
-    ? new UnusableModel(t('modelCall.notInstalled', { engine: VENDOR_LOOKS.llamacpp.label, model }))
+    ? new UnusableModel(t('modelCall.notInstalled', { engine: VENDOR_LOOKS.llamacpp.label, model }), { cause: said })
     : new Error(`The embedding server answered ${status}: ${said.replaceAll(modelId, model)}`)
 }
 

@@ -8,13 +8,13 @@ import { findExplanation } from './refusals/describeModelError.ts'
 
 /** Waits while the engine starts. If a restart cuts off the call, the new server is asked again. */
 export async function askSettledServer<T>(untilSettled: ModelServer['untilSettled'], ask: () => PromiseLike<T>, signal?: AbortSignal): Promise<T> {
-  const untilReady = () => signal ? untilAborted(untilSettled(), signal) : untilSettled()
+  const untilReady = (failure?: unknown) => signal ? untilAborted(untilSettled(failure), signal) : untilSettled(failure)
   await untilReady()
   try {
     return await ask()
   }
   catch (error) {
-    if (signal?.aborted || !await untilReady())
+    if (signal?.aborted || !await untilReady(error))
       throw error
     return ask()
   }

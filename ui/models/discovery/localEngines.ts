@@ -29,8 +29,8 @@ export interface ModelServer {
   name: string
   /** The section of the settings that starts the engine, as a message key. */
   section: string
-  /** Ends when the engine has started, restarted or failed to; at once if nothing was under way. Answers whether something was. */
-  untilSettled: () => Promise<boolean>
+  /** Ends when the engine has started, restarted or failed to; at once if nothing was under way. Answers whether something has changed: an engine may mend the failure that it is told of. */
+  untilSettled: (failure?: unknown) => Promise<boolean>
   /** Asks the engine each time. One that is too busy to answer counts as running. */
   isRunning: () => Promise<boolean>
   /** The parameters of all the engine's models, where a conversation has none of its own. */
