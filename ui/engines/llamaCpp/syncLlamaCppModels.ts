@@ -47,7 +47,9 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
   if (!provider && !(mayAdd && isInstalled && info && data.models.length > 0))
     return false
 
-  const known = new Map(provider?.models?.map(entry => [entry.id, entry]))
+  // Files that are moved, or whose disk is not mounted yet, come back as the user has set them.
+  const away = (provider?.extras?.unlistedModels ?? []) as ProviderModelEntry[]
+  const known = new Map([...away, ...provider?.models ?? []].map(entry => [entry.id, entry]))
   const headers = await readModelFacts(data.models.map(({ id }) => id).filter(id => isEmpty(known.get(id)?.purpose) || !known.get(id)?.maxContextSize))
   const present = new Map(data.models.map(model => [model.id, model]))
   const models = [...new Set([...known.keys(), ...present.keys()])].flatMap((id) => {
@@ -63,7 +65,8 @@ async function sync({ mayAdd = false }: SyncOptions): Promise<boolean> {
   }
   assertMutationAllowed()
   if (provider) {
-    await Result.orThrow(updateLanguageModelProviderById(provider.id, { models }, { assertMutationAllowed }))
+    const unlistedModels = [...known.values()].filter(({ id }) => !models.some(model => model.id === id))
+    await Result.orThrow(updateLanguageModelProviderById(provider.id, { models, extras: { ...provider.extras, unlistedModels } }, { assertMutationAllowed }))
   }
   else {
     await Result.orThrow(
