@@ -16,7 +16,7 @@ import { conversationToMarkdown, exportSplitAsJson } from '#ui/data/exchange/spl
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { renameNotes } from '../copying/renameNotes.ts'
 import { portableMarkdown } from '../messages/content/messageTexts.ts'
-import { isHiddenMessage } from '../messages/useShownMessages.ts'
+import { isHiddenByUser } from '../messages/useShownMessages.ts'
 import { moveStreamingMark } from '../send/streamingSplits.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
@@ -121,7 +121,7 @@ export function useSplitChatActions(splitId: string) {
     tellDone(t(willBe ? 'bookmarkItem.successMessage.detail' : 'removeBookmarkedItem.successMessage.detail', { item }))
   }
 
-  const hasHiddenMessages = () => Boolean(tree.messageTree.value && [...walkTree(tree.messageTree.value)].some(isHiddenMessage))
+  const hasHiddenMessages = () => Boolean(tree.messageTree.value && [...walkTree(tree.messageTree.value)].some(isHiddenByUser))
 
   async function showHiddenMessages(): Promise<void> {
     const shown = await Result.from(() => unhideMessagesOfSplit(splitId))

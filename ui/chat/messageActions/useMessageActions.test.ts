@@ -11,6 +11,7 @@ import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { readConversationBundle } from '#ui/data/exchange/conversationBundle.ts'
 import { schemaConversationTextMessages, schemaConversationTextMessageToolCalls, schemaConversationTextProjects, schemaConversationTexts, schemaLiveContextResults } from '#ui/data/schema/schema.ts'
+import { useSplitChatActions } from '../conversationActions/useSplitChatActions.ts'
 import { showAgain, useShownMessages } from '../messages/useShownMessages.ts'
 import { textToSummarize } from '../send/contextShieldSummary.ts'
 import { useSplit } from '../send/split.ts'
@@ -41,10 +42,12 @@ afterEach(() => {
 
 const textOf = ({ content }: Pick<MessageNode, 'content'>) => getMessageContentText(content)
 
-function actionsOf(splitId: string) {
+function inProgram<T>(use: () => T): T {
   const router = createRouter({ history: createMemoryHistory(), routes: [{ path: '/:all(.*)', component: {} }] })
-  return createApp({}).use(router).runWithContext(() => scope.run(() => useMessageActions(splitId))!)
+  return createApp({}).use(router).runWithContext(() => scope.run(use)!)
 }
+
+const actionsOf = (splitId: string) => inProgram(() => useMessageActions(splitId))
 
 /** A chat with a prompt, its reply, and under that three branches: a, b with b1 and b2 below it, c. */
 async function openBranchedChat() {
@@ -163,6 +166,18 @@ it.each(['HIDE', 'HIDE_MESSAGES'] as const)('keeps an isolated message from the 
   expect(JSON.stringify(world.chatRequests()[1])).not.toContain('You said: Secret')
   await actions.applyMessageAction(showAgain(reply), reply)
   expect((await fetchChatSplitMessages(splitId))[1]!.visibility).toBe('isolatedContext')
+})
+
+it('shows no prompt again by which the program asks a crew\'s member', async () => {
+  const { split, splitId } = await world.openNewChat()
+  await split.submitAndSync({ prompt: 'Hello' })
+  await world.untilIdle(split)
+  await split.tree.appendAndSaveMessageNode({ role: 'user', content: [], visibility: 'hidden', extras: { hiddenFromCrewContext: true } }, split.leafNode!)
+  const { hasHiddenMessages, showHiddenMessages } = inProgram(() => useSplitChatActions(splitId))
+  const { messages, hiddenEnd } = useShownMessages(splitId)
+  expect([hasHiddenMessages(), hiddenEnd.value]).toEqual([false, undefined])
+  await showHiddenMessages()
+  expect(messages.value).toHaveLength(2)
 })
 
 it('stops a reply that is deleted while it is written', async () => {

@@ -4,7 +4,12 @@ import { computed } from 'vue'
 import { activeDescendants } from '../tree/messageNode.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 
-export const isHiddenMessage = ({ visibility }: MessageNode): boolean => visibility === 'hidden' || visibility === 'isolatedContextHidden'
+/** Whether a message was hidden on purpose, and can be shown again. The prompts by which the program asks a crew's members never are. */
+export function isHiddenByUser({ extras, visibility }: MessageNode): boolean {
+  return !extras?.hiddenFromCrewContext && (visibility === 'hidden' || visibility === 'isolatedContextHidden')
+}
+
+export const isHiddenMessage = (node: MessageNode): boolean => Boolean(node.extras?.hiddenFromCrewContext) || isHiddenByUser(node)
 
 /** The action that shows a hidden message again. An isolated one stays isolated. */
 export const showAgain = ({ visibility }: MessageNode): MessageRenderingAction => visibility === 'isolatedContextHidden' ? 'ISOLATE_CONTEXT' : 'UNHIDE'
@@ -18,7 +23,7 @@ export function useShownMessages(splitId: string) {
 
   const messages = computed(() => branch.value.slice(foldedCount.value).filter(node => !isHiddenMessage(node)))
   /** A hidden message at the end of the branch. Any other has its way back on the message behind it. */
-  const hiddenEnd = computed(() => branch.value.slice(-1).find(isHiddenMessage))
+  const hiddenEnd = computed(() => branch.value.slice(-1).find(isHiddenByUser))
 
   return { branch, foldedCount, messages, hiddenEnd }
 }
