@@ -57,13 +57,14 @@ export function rememberFolder(path: string): void {
   trustedFolders.value = putFirst(trustedFolders.value, path)
 }
 
-/** New splits begin as the last one was set up. */
-export function rememberChoices({ agentId, workspacePath, modelId, reasoning, modeId }: AgentModeSetup): void {
+/** New splits begin as the last one was set up, but in the last mode that the user has chosen: the agent may have gone into another one by itself. */
+export function rememberChoices({ agentId, workspacePath, modelId, reasoning }: Omit<AgentModeSetup, 'modeId'>, chosenMode?: string | null): void {
   const id = workspaceId()
   if (agentId) {
     lastAgentId.value = agentId
     choicesByAgent.value = { ...choicesByAgent.value, [agentId]: { modelId, reasoning } }
-    lastModes.value = { ...lastModes.value, [id]: { ...lastModes.value[id], [agentId]: modeId } }
+    if (chosenMode !== undefined)
+      lastModes.value = { ...lastModes.value, [id]: { ...lastModes.value[id], [agentId]: chosenMode } }
   }
   if (workspacePath)
     lastFolders.value = { ...lastFolders.value, [id]: withoutOwnWorktree(workspacePath) }

@@ -5,7 +5,7 @@ import { useActiveTextConversationSession } from '#ui/chat/session/activeTextCon
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { fetchConversationTextChatSplitById, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
 import { keepOffer } from '../agents/agentOffers.ts'
-import { forgetRecentFolder, rememberChoices, rememberFolder } from '../agents/lastChoices.ts'
+import { forgetRecentFolder, lastChoicesFor, rememberChoices, rememberFolder } from '../agents/lastChoices.ts'
 import { useLocalAgentProvidersStore } from '../agents/localAgentProviders.ts'
 import { useAgentsStore } from '../agents/useAgentsStore.ts'
 import { useRuntimeChoices } from '../composer/useRuntimeChoices.ts'
@@ -69,7 +69,7 @@ it('remembers the agent of a split that has just been added', async () => {
 
 it('begins a new split in the folder of its neighbour, not in the one that was chosen last', async () => {
   const { session } = await openAgent()
-  rememberChoices({ agentId: 'claude', workspacePath: '/elsewhere', modelId: null, reasoning: null, modeId: null })
+  rememberChoices({ agentId: 'claude', workspacePath: '/elsewhere', modelId: null, reasoning: null })
   rememberFolder('/elsewhere')
   const agent = useAgentModeStore((await session.addNewSplit()).id)
   await vi.waitFor(() => expect(agent.setup).toMatchObject({ agentId: 'claude', workspacePath: '/project' }))
@@ -189,6 +189,15 @@ it('begins in no mode that the agent does not offer, and keeps one that it offer
   expect(again.modeState.currentModeId).toBe('review')
   await ask(again, 'Two')
   expect(desktop.asked('loadSession')).toMatchObject([{ modeId: 'review' }])
+})
+
+it('remembers only a mode that the user has chosen, not one into which the agent has gone', async () => {
+  const { agent } = await openAgent()
+  await agent.choose({ modeId: 'default' })
+  await ask(agent, 'One')
+  desktop.tell(agent.sessionId!, { type: 'current_mode_update', modeId: 'plan' })
+  await agent.choose({ workspacePath: '/other' })
+  expect([agent.setup.modeId, lastChoicesFor('claude').modeId]).toEqual(['plan', 'default'])
 })
 
 it('looks for model servers again with each new split', async () => {

@@ -193,7 +193,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     const isOtherAgent = wanted.agentId && wanted.agentId !== setup.value.agentId
     const isDone = await change(isOtherAgent ? { ...lastChoicesFor(wanted.agentId!), ...wanted } : wanted)
     if (isDone)
-      rememberChoices(inForce)
+      rememberChoices(inForce, wanted.modeId)
     if (isDone && wanted.workspacePath)
       rememberFolder(wanted.workspacePath)
     return isDone
