@@ -37,6 +37,16 @@ it('lets whoever speaks in the split answer, and others only for their own step'
   expect(told).toEqual(['You are Bob.', '', 'You are Ada.'])
 })
 
+it('goes on with the answer and not with a persona\'s comment on it', async () => {
+  const fewShotPrompts = [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }]
+  const critic = persona('Critic', { isAutoResponder: true, fewShotPrompts, extras: { showFewShotPromptsInConversation: true } } as never)
+  onTestFinished(openRoomForTest({ answers: { activePersona: () => critic } }))
+  const { run, shown } = await openChat()
+  expect(await run({ snapshotArgs: { prompt: 'one' } })).toBe('You said: one')
+  expect(shown()).toEqual(['one', 'You said: one', 'Ping', 'Pong', 'You are Critic.', 'You said: You are Critic.'])
+  expect(await run({ isMeta: true, type: 'r' })).toBe('You said: one')
+})
+
 it('takes and runs a step while the split is still loading', async () => {
   const { session, splitId } = await world.openNewChat()
   await session.saveActiveConversation()
@@ -57,9 +67,11 @@ it('says why a reply failed, and does not write its prompt again', async () => {
   expect(shown()).toEqual(['one', expect.any(String)])
 })
 
-it('takes an empty reply for a failure, so that nothing is made of it', async () => {
+it.each([[null], [{ isAutoResponder: true }]])('takes an empty reply for a failure, so that nothing is made of it, with the persona %o', async (commenting) => {
+  onTestFinished(openRoomForTest({ answers: { activePersona: () => commenting && persona('Critic', commenting) } }))
   const { run, shown } = await openChat('m-empty')
-  await expect(run({ snapshotArgs: { prompt: 'one' } })).rejects.toThrow('The model answered nothing')
+  for (let attempt = 0; attempt < 2; attempt++)
+    await expect(run({ snapshotArgs: { prompt: 'one' } })).rejects.toThrow('The model answered nothing')
   await expect(run({ isMeta: true, type: 'r' })).rejects.toThrow('The model answered nothing')
   expect(await run({ snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-ok') }, usesFallbackModel: true, hasFailed: true })).toBe('You said: one')
   expect(shown()).toEqual(['one', 'You said: one'])

@@ -84,20 +84,21 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     liveContextsContext: { liveContextsInfo: snapshot.partialLiveContextsInfo },
   })
 
-  const leafText = () => getMessageContentText(split.leafNode?.content)
+  const answerText = () => getMessageContentText(split.tree.findLastAnswer()?.content)
 
   /** The cause is what the reply says about it. */
   const failureOfReply = (message: string) => new Error(message, { cause: split.leafNode?.extras?.errorMessage })
 
   function assertHasAnswered(): void {
-    if (split.leafNode?.extras?.endReason === 'empty')
+    if (split.tree.findLastAnswer()?.extras?.endReason === 'empty')
       throw new Error(t('message.ended.empty'))
   }
 
   /** The prompt that a failed attempt has left, which only needs another reply. */
   function findFailedPrompt(text: string, { wasCutOff }: TurnstileStep): MessageNode | undefined {
-    const { extras, branchParentId } = split.leafNode ?? {}
-    const wantsReply = hasFailed(split.leafNode) || (wasCutOff && extras?.status === 'aborted')
+    const answer = split.tree.findLastAnswer()
+    const { extras, branchParentId } = answer ?? {}
+    const wantsReply = hasFailed(answer) || (wasCutOff && extras?.status === 'aborted')
     const prompt = wantsReply && branchParentId ? split.tree.findNodeInTree(branchParentId) : undefined
     if (prompt?.role !== USER_ROLE)
       return undefined
@@ -122,18 +123,18 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   async function runMetaStep(type: string | undefined, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
-    const lastPrompt = () => split.leafNode && split.tree.collectLineageMessageNodesInTree(split.leafNode.id).findLast(({ role }) => role === USER_ROLE)
-    if (type === 'c' && !await branches.continueGeneration({ turnstileLifecycle: lifecycle }))
+    const answer = split.tree.findLastAnswer() ?? undefined
+    if (type === 'c' && !await branches.continueGeneration({ messageInAction: answer, turnstileLifecycle: lifecycle }))
       throw new Error('Failed to continue Turnstile generation')
     if (type === 'r') {
-      const prompt = lastPrompt()
+      const prompt = answer && split.tree.collectLineageMessageNodesInTree(answer.id).findLast(({ role }) => role === USER_ROLE)
       if (!prompt || !await branches.resendMessage(prompt, lifecycle))
         throw new Error('Failed to resend Turnstile message')
       assertHasAnswered()
     }
     if (type === 'cs' || type === 'css')
       await shieldLeaf(type === 'css')
-    return ['c', 'r', 'cs', 'css'].includes(type ?? '') ? leafText() : undefined
+    return ['c', 'r', 'cs', 'css'].includes(type ?? '') ? answerText() : undefined
   }
 
   async function runMessageStep(step: TurnstileStep, snapshot: MessageArgsSnapshot, lifecycle?: TurnstileLifecycle): Promise<string> {
@@ -152,7 +153,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     }
     if (!await answerPrompt(step, snapshot, request.value, lifecycle))
       throw failureOfReply('Failed to start Turnstile message generation')
-    return leafText()
+    return answerText()
   }
 
   /** The persona or model that failed to answer a prompt tries once more. */
@@ -163,7 +164,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     request: SendRequest,
     lifecycle?: TurnstileLifecycle,
   ): Promise<boolean> {
-    const writer = await personas.findWriter(split.leafNode ?? undefined, extrasOf(snapshot))
+    const writer = await personas.findWriter(split.tree.findLastAnswer() ?? undefined, extrasOf(snapshot))
     const modelInfo = (usesFallbackModel ? undefined : writer?.modelInfo) ?? snapshot.partialModelInfo
     const again = writer ? (await split.collect(undefined, writer.extras, modelInfo)).unwrap() : request
     const answer = await split.replies.resendUserMessage({ ...again, parentMessageNode, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
@@ -205,7 +206,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     })
     if (!isAnswered)
       throw failureOfReply('Failed to start Turnstile persona generation')
-    return leafText()
+    return answerText()
   }
 
   /** The message under which the failed reply of the last step stands, also after a reload. */
@@ -214,19 +215,20 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
     if (step.isMeta)
       return runMetaStep(step.type, lifecycle)
-    const { branchParentId, extras } = split.leafNode ?? {}
-    const isAnswered = step.hasFailed && branchParentId && failedUnder.value === branchParentId && !extras?.status && !hasFailed(split.leafNode)
+    const last = split.tree.findLastAnswer()
+    const isAnswered = step.hasFailed && last?.branchParentId && failedUnder.value === last.branchParentId && !last.extras?.status && !hasFailed(last)
     failedUnder.value = undefined
     if (isAnswered)
-      return leafText()
+      return answerText()
     try {
       const text = await runPromptStep(step, lifecycle)
       assertHasAnswered()
       return text
     }
     catch (error) {
-      if (hasFailed(split.leafNode))
-        failedUnder.value = split.leafNode?.branchParentId ?? undefined
+      const answer = split.tree.findLastAnswer()
+      if (hasFailed(answer))
+        failedUnder.value = answer?.branchParentId ?? undefined
       throw error
     }
   }

@@ -23,6 +23,11 @@ export function isUserPrompt({ role, extras }: Pick<ConversationTextMessageRow, 
   return role === USER_ROLE && !extras?.hiddenFromCrewContext
 }
 
+/** Whether a persona comments by itself. A crew's members do not: they answer prompts that the program has written. */
+export function isPersonaComment({ extras }: MessageNode, prompt: MessageNode | undefined): boolean {
+  return extras?.personaContext?.runAsAutoResponder === true && !prompt?.extras?.hiddenFromCrewContext
+}
+
 /** Which child the user follows at each fork: node id to child index; without an entry the first. */
 export type ActiveLineagePath = Record<string, number>
 

@@ -13,7 +13,7 @@ import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSpli
 import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { parseDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { buildMessageTree } from './buildMessageTree.ts'
-import { activeDescendants } from './messageNode.ts'
+import { activeDescendants, isPersonaComment } from './messageNode.ts'
 import { compareByAge, planDeletion } from './planDeletion.ts'
 import { searchInBranch } from './searchInBranch.ts'
 import { findNode, lineageOf, walkTree } from './searchTree.ts'
@@ -195,6 +195,17 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     return tree && (activeDescendants(tree, pathState().value).at(-1) ?? tree)
   }
 
+  /** What the branch says last, without the comment that a persona has made on it by itself. */
+  function findLastAnswer(): MessageNode | null {
+    const tree = root()
+    const branch = tree ? activeDescendants(tree, pathState().value) : []
+    const last = branch.at(-1)
+    if (!last || !isPersonaComment(last, branch.at(-2)))
+      return last ?? tree
+    // The persona's examples may stand between the answer and the prompt to comment on it.
+    return branch.slice(0, -2).findLast(({ extras }) => !extras?.isFewShotPrompt) ?? tree
+  }
+
   function setActiveLineagePathIndexForNode(nodeId: string, index: number): void {
     if (loadedRoot() && pathState().value?.[nodeId] !== index)
       savePath({ ...pathState().value, [nodeId]: index })
@@ -266,6 +277,7 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     findNodesInTree,
     collectLineageMessageNodesInTree,
     recursivelyFindLeafNode,
+    findLastAnswer,
     setActiveLineagePathIndexForNode,
     updateTreeOnMessageDeletion,
     updateMessageAttachments,

@@ -1,3 +1,4 @@
+import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
 import type { SendStep } from './queueState.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
@@ -67,6 +68,15 @@ it('goes on with the corrected reply to a step that was answered while another c
   await tree.updateMessageNode(leafNode!.id, { content: [{ type: 'text', text: 'Mended' }] })
   await queue.continueRunning(useSplit(splitId).steps.backfillAndSendMessageToAssistant)
   expect(world.chatRequests().map(({ messages }) => messages.at(-1).content)).toEqual(['Write', 'Revise Mended'])
+})
+
+it('reads the last reply where a persona comments on each', async () => {
+  onTestFinished(openRoomForTest({ answers: { activePersona: () => ({ id: 'critic', name: 'Critic', systemPrompt: { text: 'Too long?' }, isAutoResponder: true }) as unknown as SplitPersona } }))
+  const { splitId } = await world.openNewChat()
+  const queue = useSplitTurnstileQueue(splitId)
+  queue.applyTurnstileSyncState({ entries: [{ prompt: 'Write', saveOutputAs: 'draft' }, { prompt: 'Revise {{draft}}' }] })
+  await queue.startRunning(useSplit(splitId).steps.backfillAndSendMessageToAssistant)
+  expect(world.chatRequests().map(({ messages }) => messages.at(-1).content)).toEqual(['Write', 'Too long?', 'Revise You said: Write', 'Too long?'])
 })
 
 it.each([

@@ -47,8 +47,8 @@ function findObstacle({ id, providerId }: ModelInfo): string | undefined {
 
 /** The prompt above the last reply. A prompt that still waits for a member of a crew is itself the last message. */
 function findAnswered(splitId: string): string | undefined {
-  const leaf = useMessageTree(splitId).recursivelyFindLeafNode()
-  return (leaf?.role === USER_ROLE ? leaf.id : leaf?.branchParentId) ?? undefined
+  const last = useMessageTree(splitId).findLastAnswer()
+  return (last?.role === USER_ROLE ? last.id : last?.branchParentId) ?? undefined
 }
 
 /** A corrected reply may stand beside the one that was given, as a branch of its own. Of a crew the last one counts. */
