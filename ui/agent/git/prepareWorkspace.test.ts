@@ -118,3 +118,17 @@ it('goes on in a new worktree once the old one was merged and deleted with its b
   expect(askToRestoreWorktree).toHaveBeenLastCalledWith(expect.objectContaining({ path: TREE, hasBranch: false }))
   expect(setups[1]).toEqual({ workspacePath: '/work', useWorktree: true, conversationWorktreePath: TREE })
 })
+
+it.each([
+  ['makes the copy of a chat in a worktree of the program\'s one of its own, with the same commits', TREE, false, [{ useWorktree: true, targetBranch: 'dev', createBranchName: expect.stringMatching(/^vorn\//) }]],
+  ['leaves the copy in a worktree of the user\'s where it is', '/mine', false, []],
+  ['lets the user have the copy work in the folder itself, on the branch that is there', TREE, true, []],
+])('%s', async (splitId, workspacePath, isSwitchedOff, expected) => {
+  const draft = useBranchDraft(splitId)
+  draft.saved = { gitRoot: '/work', workspacePath, branch: 'dev', useWorktree: true }
+  await draft.refresh('/work')
+  if (isSwitchedOff)
+    draft.setUseWorktree(false)
+  await prepare(splitId)
+  expect(setups).toMatchObject(expected)
+})

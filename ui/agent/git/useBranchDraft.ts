@@ -2,6 +2,7 @@ import type { WorkspaceGitAgentModeSetupRequest, WorkspaceGitAgentModeState } fr
 import type { ChatSplitExtras } from '#ui/data/schema/chatSplitExtras.ts'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { z } from 'zod'
+import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { draftOwner } from '#ui/chat/split/useStoredPrompt.ts'
@@ -60,6 +61,30 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
     }
   }, { immediate: true, flush: 'sync' })
 
+  const ownWorktree = computed(() => saved.value?.gitRoot === repository.value?.gitRoot ? saved.value?.worktreePath ?? undefined : undefined)
+
+  /** The branch in whose worktree the original of a copied split works. The copy's own worktree begins there. */
+  const copiedBranch = computed(() => {
+    const { workspacePath, worktreePath, branch } = saved.value ?? {}
+    return worktreePath || !workspacePath || withoutOwnWorktree(workspacePath) === workspacePath ? undefined : branch
+  })
+
+  function setUseWorktree(isOn: boolean): void {
+    useWorktree.value = isOn
+    newBranch.value = isOn && !ownWorktree.value ? drawBranchName(repository.value?.branches ?? []) : ''
+    // Else the user's own folder would be switched to that branch.
+    if (!isOn && chosenBranch.value === copiedBranch.value)
+      chosenBranch.value = null
+  }
+
+  /** The copy of a split that worked in a worktree goes on in another one: the user's folder is to stay as it is. */
+  function separateCopy({ gitRoot, branches }: WorkspaceGitAgentModeState): void {
+    if (copiedBranch.value === undefined || saved.value?.gitRoot !== gitRoot)
+      return
+    setUseWorktree(true)
+    chosenBranch.value = branches.find(name => name === copiedBranch.value) ?? null
+  }
+
   /** Reads the folder's repository. Answers nothing when that fails; `problem` says why. The user's choice stays as long as the repository does. */
   async function refresh(workspacePath: string | null): Promise<WorkspaceGitAgentModeState | null> {
     const request = ++lastRequest
@@ -73,11 +98,10 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
     if (read && lastRoot !== read.gitRoot) {
       lastRoot = read.gitRoot
       clear()
+      separateCopy(read)
     }
     return read
   }
-
-  const ownWorktree = computed(() => saved.value?.gitRoot === repository.value?.gitRoot ? saved.value?.worktreePath ?? undefined : undefined)
 
   const changes = computed<BranchChanges | undefined>(() => {
     const targetBranch = chosenBranch.value && chosenBranch.value !== repository.value?.currentBranch ? chosenBranch.value : undefined
@@ -94,10 +118,7 @@ export const useBranchDraft = defineScopedStore((splitId: string) => {
     chosenBranch,
     newBranch,
     useWorktree: computed(() => useWorktree.value),
-    setUseWorktree(isOn: boolean): void {
-      useWorktree.value = isOn
-      newBranch.value = isOn && !ownWorktree.value ? drawBranchName(repository.value?.branches ?? []) : ''
-    },
+    setUseWorktree,
     isInWorktree: computed(() => Boolean(repository.value?.treeRoot) && repository.value!.treeRoot !== repository.value!.gitRoot),
     /** What the next prompt changes; nothing when the agent goes on where it is. */
     changes,
