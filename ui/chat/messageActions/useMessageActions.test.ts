@@ -141,13 +141,17 @@ it('copies into a new conversation all that the messages rest on, where it can b
   expect(await db.select().from(schemaConversationTextProjects)).toMatchObject([{ id: conversation!.projectId }])
 })
 
-it('copies a reply to read without the marks that its model wrote for the program', async () => {
-  const { split, actions, fork } = await openBranchedChat()
+it('copies a reply to read without the marks that its model wrote for the program, and a chat without what is hidden', async () => {
+  const { split, splitId, actions, fork } = await openBranchedChat()
   const reply = await split.tree.appendAndSaveMessageNode({ role: 'assistant', content: [{ type: 'text', text: 'Two.\nSOURCE_IDS_USED: [att_1]' }] }, fork)
   const writeText = vi.fn()
   vi.stubGlobal('navigator', { clipboard: { writeText } })
   await actions.applyMiniMapAction('COPY_MESSAGES_AS_MARKDOWN', [reply.unwrap().id])
   expect(writeText).toHaveBeenCalledWith(expect.stringMatching(/\nTwo\.$/))
+
+  await actions.applyMessageAction('HIDE', fork)
+  await inProgram(() => useSplitChatActions(splitId)).copyActiveBranch('md')
+  expect(writeText.mock.lastCall![0]).toMatch(/Hello(?![\s\S]*You said)/)
 })
 
 it.each(['HIDE', 'HIDE_MESSAGES'] as const)('keeps an isolated message from the model when it is hidden as well (%s)', async (action) => {

@@ -5,7 +5,7 @@ import { activeDescendants } from '../tree/messageNode.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 
 /** Whether a message was hidden on purpose, and can be shown again. The prompts by which the program asks a crew's members never are. */
-export function isHiddenByUser({ extras, visibility }: MessageNode): boolean {
+export function isHiddenByUser({ extras, visibility }: Pick<MessageNode, 'extras' | 'visibility'>): boolean {
   return !extras?.hiddenFromCrewContext && (visibility === 'hidden' || visibility === 'isolatedContextHidden')
 }
 
