@@ -2,6 +2,7 @@ import { useEventBus } from '@vueuse/core'
 import { expect, it, vi } from 'vitest'
 import { ask, desktop, openAgent, user } from '#test/agentWorld.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
+import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { provideToasts } from '#ui/core/notices/toast.ts'
@@ -82,4 +83,15 @@ it.each([
   await agent.sendPrompt({ prompt })
   await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
   expect(useSplitPrompt(other).value).toBe(left)
+})
+
+it('gives a file to two linked agents once', async () => {
+  const { agent, splitId, other, link } = await openTwoAgents()
+  link()
+  const [first] = [splitId, other].map(useSplitChoices)
+  await first!.choose('attachments', [{ id: 'a', isSelected: true }])
+  expect(selectedAttachments(other)).toHaveLength(1)
+  await agent.sendPrompt({ prompt: 'Read this', selectableAttachments: selectedAttachments(splitId) })
+  await vi.waitFor(() => expect(desktop.asked('sendPrompt')).toHaveLength(2))
+  await vi.waitFor(() => expect(selectedAttachments(other)).toEqual([]))
 })

@@ -5,8 +5,9 @@ import { onScopeDispose } from 'vue'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
+import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
-import { returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
+import { filesOf, returnPrompts, takePrompt } from '../composer/returnPrompts.ts'
 import { findReadyFollowers } from './skipBusyFollowers.ts'
 
 /** Joins a split with those in sync: it takes over what is typed and sent there, and `sendPrompt` sends a prompt to their agents, too. `submit` answers whether the split takes a prompt. */
@@ -43,7 +44,9 @@ export function followNeighbours(splitId: string, submit: (request: AgentModePro
       return mirror(prompt)
     takeMirrored(prompt)
     const request = { prompt, selectableAttachments: selectableAttachments as AttachmentReference[] | undefined }
-    if (!await submit(request, true))
+    if (await submit(request, true))
+      await useSplitAttachmentsStore(splitId).attachmentsStore.clearAttachmentsSelection({ attachmentIds: filesOf([request]) })
+    else
       await returnPrompts(splitId, [request])
   }))
 
