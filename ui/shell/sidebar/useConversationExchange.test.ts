@@ -15,7 +15,7 @@ import { saveConversationTextChatSplit } from '#ui/data/conversations/chatSplits
 import { createNewConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { saveNewConversationTextMessages } from '#ui/data/conversations/messages.ts'
 import { prepareWorkspaceDatabase } from '#ui/data/database/workspaceDb.ts'
-import { schemaAttachments, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts, schemaShadowPersonaOutputs, schemaShadowPersonas, schemaToolsets } from '#ui/data/schema/schema.ts'
+import { schemaAttachments, schemaAttachmentsStudioFolders, schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTextProjects, schemaConversationTexts, schemaShadowPersonaOutputs, schemaShadowPersonas, schemaToolsets } from '#ui/data/schema/schema.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConversationExchange } from './useConversationExchange.ts'
 
@@ -66,6 +66,12 @@ it('moves a conversation with what was not sent yet, and names what stays behind
   const told = vi.spyOn(useAppToast(), 'add')
   await here.insert(schemaAttachments).values({ id: 'will', type: 'document', name: 'Will', fileId: 'will.pdf' })
   await here.update(schemaConversationTextMessages).set({ attachments: [{ id: 'will' }] })
+  await here.insert(schemaConversationTextProjects).values({ id: 'weber', name: 'Weber', attachments: [{ id: 'will' }] })
+  await here.update(schemaConversationTexts).set({ projectId: 'weber' })
+  exchange.leaving.value = { ...exchange.leaving.value!, projectId: 'weber' }
+  for (const db of [here, there])
+    await db.insert(schemaAttachmentsStudioFolders).values({ id: 'letters', name: 'Letters' })
+  await here.update(schemaConversationTextChatSplits).set({ extras: { attachmentsStudioDynamicSelection: { includeAllAttachments: true, folderIds: ['letters'] } } })
   useDraft(() => promptDraftKey('s')).value = 'Half a'
   useDraft(() => editDraftKey('Hello', 'markdown')).value = 'Good evening'
   await move()
@@ -74,7 +80,7 @@ it('moves a conversation with what was not sent yet, and names what stays behind
   const [message] = await there.select().from(schemaConversationTextMessages)
   expect(kept[`draft:w:${promptDraftKey(split!.id)}`]).toContain('Half a')
   expect(kept[`draft:w:${editDraftKey(message!.id, 'markdown')}`]).toContain('Good evening')
-  expect(told).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringMatching(/files are also still here.*Mail/) }))
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringMatching(/files are also still here.*Mail, Letters, Context Studio \(All attachments\), Weber \(Attachments\)/) }))
 })
 
 it.each([

@@ -3,6 +3,7 @@ import type { WorkspaceSyncDetails } from '#ui/kit/WorkspaceSyncDialog.vue'
 import { ref, shallowRef } from 'vue'
 import { useRouter } from 'vue-router'
 import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
+import { CONVERSATION_TEXT_TYPE_AGENT_MODE, CONVERSATION_TEXT_TYPE_IMAGE_STUDIO } from '#ui/core/conversations/conversationTypes.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList, formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { tellExported } from '#ui/core/notices/tellExported.ts'
@@ -12,6 +13,7 @@ import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { exportConversationAsJson, exportConversationAsZip } from '#ui/data/exchange/conversationExport.ts'
 import { cloneConversation, copyConversationToWorkspace } from '#ui/data/exchange/copyConversation.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
+import { hasDynamicSelection } from '#ui/data/projects/dynamicSelection.ts'
 import { useShellSidebar } from '#ui/kit/studio/useShellSidebar.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { tellFailure } from './treeFeedback.ts'
@@ -93,13 +95,22 @@ export function useConversationExchange() {
       })
     }
     else {
-      tellCopied(kind, copied.length, leftBehind, kind === 'move' && await hasFiles([conversation.id]))
+      tellCopied(kind, copied.length, [...leftBehind, ...await nameProjectFiles(conversation)], kind === 'move' && await hasFiles([conversation.id]))
     }
     if (kind === 'copy')
       return
     for (const { slug, newIds } of copies)
       takeDraftsAlong(selectedWorkspaces.find(workspace => workspace.slug === slug)!.id, newIds)
     await removeMoved(conversation)
+  }
+
+  /** The files and folders that a project hands to its chats stay with it. Agents and the media studio get none. */
+  async function nameProjectFiles({ projectId, type }: ConversationTextRow): Promise<string[]> {
+    if (type === CONVERSATION_TEXT_TYPE_AGENT_MODE || type === CONVERSATION_TEXT_TYPE_IMAGE_STUDIO)
+      return []
+    const { currentProject, inheritedProjectAttachments, inheritedProjectDynamicSelection } = await projects.collectInheritedOptions(projectId ?? '')
+    const handsOver = inheritedProjectAttachments.length > 0 || hasDynamicSelection(inheritedProjectDynamicSelection)
+    return currentProject && handsOver ? [t('noted', { text: currentProject.name, note: t('attachments.title') })] : []
   }
 
   function tellCopied(kind: 'copy' | 'move', count: number, leftBehind: string[] = [], leavesFiles = false): void {
