@@ -80,6 +80,14 @@ export function copyConversationToWorkspace(conversationId: string, { selectedWo
         { projectId: (await ensureProject(undefined, db)).unwrap().id },
       )
       copy.conversation.extras = { ...copy.conversation.extras, originWorkspaceId: origin.id, originConversationId: conversationId }
+      // After a move nobody is left in the worktree, so the agent goes on there with what it has not committed.
+      if (action === 'move' && selectedWorkspaces.length === 1) {
+        for (const [index, split] of copy.splits.entries()) {
+          const { workspacePath, extras } = bundle.splits[index]!
+          if (split.workspacePath)
+            Object.assign(split, { workspacePath, extras: split.extras && { ...split.extras, agentModeGitState: extras?.agentModeGitState } })
+        }
+      }
       const leftBehind = await namesLeftBehind(bundle.splits, getWorkspaceDb(), db)
       const writers = await writersLeftBehind(bundle.shadowPersonaOutputs, getWorkspaceDb(), db)
       await withPlacedAttachments(db, workspace.slug, copy.attachments, attachmentsBetween(origin.slug, workspace.slug, signal), (attachments) => {

@@ -176,6 +176,15 @@ it('copies once into another workspace, moves each time, and does nothing withou
   expect((await copyConversationToWorkspace('c', { selectedWorkspaces: [], action: 'move' })).isErr).toBe(true)
 })
 
+it('leaves the worktree of an agent to a moved chat, and to no copy', async () => {
+  await openOther()
+  const worktree = { workspacePath: '/code/.vorn/worktrees/calm-fox', extras: { agentModeGitState: { branch: 'vorn/calm-fox', worktreePath: '/code/.vorn/worktrees/calm-fox' } } }
+  await getWorkspaceDb().update(schemaConversationTextChatSplits).set({ ...worktree, agentId: 'a' }).where(eq(schemaConversationTextChatSplits.id, 's'))
+  for (const action of ['copy', 'move'] as const)
+    await Result.orThrow(copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: 'Work', slug: 'work' }], action }))
+  expect(await other.select().from(schemaConversationTextChatSplits)).toMatchObject([{ workspacePath: '/code', extras: { agentModeGitState: { branch: 'vorn/calm-fox' } } }, worktree])
+})
+
 it('tells whoever moves a conversation that it has grown meanwhile', async () => {
   await openOther()
   const hasGrown = async (slug: string) => (await copyConversationToWorkspace('c', { selectedWorkspaces: [{ name: slug, slug }], action: 'move' })).unwrap().hasGrown
