@@ -1,7 +1,8 @@
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { TurnstileLifecycle } from '../split/splitServices.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { PersonaAnswers } from './personas/personaAnswers.ts'
+import type { PersonaAnswers, Writer } from './personas/personaAnswers.ts'
 import type { SplitSending } from './splitSending.ts'
 import { untilAborted } from '#shared/untilAborted.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
@@ -38,8 +39,14 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
 
   const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree
 
-  /** The persona that has answered a prompt answers it again. */
-  const findWriterOfAnswer = (prompt: MessageNode) => split.personas.findWriter(followedChild(prompt, tree.activeLineagePath))
+  /** Who answers a prompt again. Another persona than before brings its files: `files` are those of the prompt from now on. */
+  async function findWriterOfAnswer(prompt: MessageNode): Promise<{ writer?: Writer, files?: AttachmentReference[] }> {
+    const former = followedChild(prompt, tree.activeLineagePath)
+    const writer = await split.personas.findWriter(former, { attachmentsContext: { attachments: prompt.attachments ?? undefined } })
+    // Of the same persona's files, the user may have taken one out.
+    const isSame = writer?.extras.personaContext?.id === former?.extras?.personaContext?.id
+    return { writer, files: isSame ? undefined : writer?.extras.attachmentsContext?.attachments }
+  }
 
   /** Goes back from a new reply without a word to the former one: the next prompt would follow on nothing. Answers the reply that is out of sight then. */
   function leaveWordless(promptId: string, newId: string | undefined, former: MessageNode | undefined): MessageNode | undefined {
@@ -55,8 +62,10 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
 
   async function answerAgain(userMessage: MessageNode, lifecycle?: TurnstileLifecycle): Promise<boolean> {
     const former = followedChild(userMessage, tree.activeLineagePath)
-    const writer = await findWriterOfAnswer(userMessage)
+    const { writer, files } = await findWriterOfAnswer(userMessage)
     const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
+    if (collected.isOk && files)
+      await tree.updateMessageNode(userMessage.id, { attachments: copyRecord(files) })
     let newId: string | undefined
     const onStreamingNodeCreated = lifecycle ? lifecycle.onStreamingNodeCreated : (id: string) => void (newId = id)
     const answer = collected.isOk
@@ -93,7 +102,8 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       reportContinueError()
       return false
     }
-    const writer = await split.personas.findWriter(messageNode)
+    const present = await split.personas.findWriter(messageNode)
+    const writer = present?.extras.personaContext?.id === messageNode.extras?.personaContext?.id ? present : undefined
     // A crew's member continues with its present model, any other reply with the model that wrote it, if that still exists.
     const ownModel = writer?.extras.crewContext && writer.modelInfo
     const modelInfo = ownModel ?? (await findModelOf(messageNode)).unwrap(undefined, () => writer?.modelInfo)
@@ -124,7 +134,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     const { userPersonaContext, isBookmarked, branchLabel, ...extras } = original.extras ?? {}
     // The prompt's own user persona counts only if none was ever chosen in this split.
     const wasChosen = useSplitChoices(split.chatSplitId).wasChosen('userPersonaInfo')
-    const writer = await findWriterOfAnswer(original)
+    const { writer, files } = await findWriterOfAnswer(original)
     const collected = await split.collect(undefined, { ...writer?.extras, ...userPersonaContext && !wasChosen && { userPersonaContext } }, writer?.modelInfo)
     if (collected.isErr)
       return Result.err(collected.error)
@@ -133,7 +143,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       role: USER_ROLE,
       content: copyRecord(editedContent),
       modelInfo: copyRecord(original.modelInfo),
-      attachments: copyRecord(original.attachments),
+      attachments: copyRecord(files ?? original.attachments),
       extras: copyRecord({ ...extras, ...persona && { userPersonaContext: persona } }),
     }, parent)
     if (appended.isErr)

@@ -24,7 +24,7 @@ export interface Writer { modelInfo?: ModelInfo | null, extras: ExtraContext }
 export interface PersonaAnswers {
   /** Whether the persona or crew that would answer now has a text for an empty prompt, and a model where the split has none. */
   findSpeaker: () => Promise<{ hasText: boolean, hasModel: boolean }>
-  /** The persona that has written a reply, to write it once more; nothing for the plain model's. Without a reply, the persona that would answer now. `given` is the prompt's own context. */
+  /** The persona that is to write a reply once more: in a crew the one that has written it, else the one that would answer now. `given` is the prompt's own context. */
   findWriter: (reply: MessageNode | undefined, given?: ExtraContext) => Promise<Writer | undefined>
   /** Has the crew or the persona answer a prompt, or else the model, on whose reply a persona may comment. */
   answerPrompt: (request: SubmissionRequest) => Promise<void>

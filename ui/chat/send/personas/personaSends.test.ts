@@ -184,7 +184,7 @@ it('writes the examples of a persona into the conversation once, and sends them 
   expect(texts).toEqual([['Ping', 'Pong', 'One'], ['Ping', 'Pong', 'One', 'You said: One', 'Two'], ['Ping', 'Pong', 'Two', 'You said: Two', 'Three']])
 })
 
-it('lets the persona answer again whose prompt was corrected, and no other in its place', async () => {
+it('lets the persona answer again that is chosen, with its files', async () => {
   const { split } = await openChat()
   let speaker = persona('Ada', { partialModelInfo: { id: 'm-reason', providerId: useLanguageModelsRegistryStore().availableLanguageModelInferenceProviders[0]!.id } })
   answer({ activePersona: () => speaker })
@@ -197,10 +197,12 @@ it('lets the persona answer again whose prompt was corrected, and no other in it
   expect(world.chatRequests()[1]).toMatchObject({ model: 'm-reason', messages: [{ content: 'You are Ada.' }, { content: 'Hello' }] })
   expect(split.leafNode!.extras).toMatchObject({ personaContext: { id: 'Ada' } })
 
-  speaker = persona('Bob')
+  speaker = persona('Bob', { partialSelectableAttachments: [{ id: 'of Bob' }] })
   await resendMessage(prompt!)
-  expect(split.tree.findNodeInTree(prompt!.id)!.children.at(-1)!.extras?.personaContext).toBeUndefined()
-  expect(JSON.stringify(world.chatRequests()[2])).not.toContain('Bob')
+  expect(split.tree.findNodeInTree(prompt!.id)).toMatchObject({ attachments: [{ id: 'of Bob' }], children: [{}, { extras: { personaContext: { id: 'Bob' } } }] })
+  expect(world.chatRequests()[2]).toMatchObject({ model: 'm-ok', messages: [{ content: 'You are Bob.' }, { content: 'Helo' }] })
+  await saveUserMessageAsBranch(edit)
+  expect(split.tree.messageTree!.children.at(-1)!.attachments).toEqual([{ id: 'of Bob' }])
 })
 
 it('keeps what a persona is told and says to itself, where the persona is set to', async () => {

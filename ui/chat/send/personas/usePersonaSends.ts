@@ -39,7 +39,8 @@ export function usePersonaSends(split: SplitSending, applyShield: ApplyShield) {
       const ofTurn = await members.crewTurnExtras(member, crew, crewContextOf(crew, member.id))
       return { modelInfo: modelOfPersona(member), extras: applyPersonaSendSettings(member, { ...given, ...ofTurn }) }
     }
-    if (crew || !active || (reply ? active.id !== written?.id : active.isAutoResponder))
+    // Who only comments answers no prompt, and a comment is nobody else's.
+    if (crew || !active || (active.id !== written?.id && (active.isAutoResponder || written?.runAsAutoResponder)))
       return undefined
     const personaContext = personaContextOf(active, { runAsAutoResponder: written?.runAsAutoResponder })
     return {
