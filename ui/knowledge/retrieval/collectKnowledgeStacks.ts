@@ -12,7 +12,7 @@ import { warnOnce } from './searchWarnings.ts'
 /** Searches the chosen stacks before the model is asked, or gives the model tools for it. Whatever fails, the reply comes. */
 export async function collectKnowledgeStacks(context: MiddlewareContext): Promise<MiddlewareContext> {
   const { extraContext, lineageMessageNodes, modelUsageSourceMetadata: { conversationId, chatSplitId }, signal } = context
-  const { knowledgeStacksContext, streamingNode, combinedEnvVars } = extraContext
+  const { knowledgeStacksContext, streamingNode, combinedEnvVars, crewContext, personaContext } = extraContext
   const { prompt } = resolvePrompt(lineageMessageNodes)
   const query = findQuestion(context)
   if (!knowledgeStacksContext.knowledgeStacksInfo?.knowledgeStackIds.length)
@@ -29,7 +29,7 @@ export async function collectKnowledgeStacks(context: MiddlewareContext): Promis
     return resolved
   const { modelInfo } = knowledgeStacksContext
   const onWaitingMessageUpdate = (key: string) => setWaitingMessage(streamingNode.id, key)
-  const search = { settings, conversationId, chatSplitId, lineageMessageNodes, modelInfo, combinedEnvVars, onWaitingMessageUpdate }
+  const search = { settings, conversationId, chatSplitId, lineageMessageNodes, modelInfo, combinedEnvVars, crewContext, personaContext, onWaitingMessageUpdate }
 
   if (settings.mode === 'mcp_server') {
     const { createKnowledgeStackTools } = await import('./stackTools.ts')

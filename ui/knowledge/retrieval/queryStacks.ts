@@ -1,3 +1,4 @@
+import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { EnvironmentVariable } from '#ui/data/environments/environmentConfig.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
@@ -15,7 +16,7 @@ import { searchStack } from './searchKnowledgeStack.ts'
 import { tellMissingPart, tellNothingClose, tellNothingSent, tellNotSearched, tellOnlyWords } from './searchWarnings.ts'
 import { findWholeDocuments } from './wholeDocuments.ts'
 
-export interface StacksQuery {
+export interface StacksQuery extends Pick<ExtraContext, 'crewContext' | 'personaContext'> {
   query: string
   settings: EffectiveStacksInfo
   conversationId: string

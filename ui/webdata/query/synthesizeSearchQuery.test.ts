@@ -1,3 +1,4 @@
+import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -39,7 +40,7 @@ async function addModel(providerId: 'openaiCompatible' | 'openRouter' | 'lmStudi
   added.unwrap()
   await registry.ensureInferenceProvidersReady()
   const provider = registry.availableLanguageModelInferenceProviders.find(({ name }) => name === 'Judge')!
-  const ask = (synthesizeType: 'explicit' | 'implicit', nodes = lineageMessageNodes) => synthesizeSearchQuery({ originalQuery: 'What do they eat?', synthesizeType, conversationId: 'c', chatSplitId: 's', lineageMessageNodes: nodes, modelInfo: { id: 'm', providerId: provider.id } as never })
+  const ask = (synthesizeType: 'explicit' | 'implicit', nodes = lineageMessageNodes, context: Pick<ExtraContext, 'personaContext'> = {}) => synthesizeSearchQuery({ ...context, originalQuery: 'What do they eat?', synthesizeType, conversationId: 'c', chatSplitId: 's', lineageMessageNodes: nodes, modelInfo: { id: 'm', providerId: provider.id } as never })
   const requests = () => server.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body)
   return { ask, requests }
 }
@@ -59,6 +60,17 @@ it('lets user and model take turns, also after a tool and a prompt without a rep
   const asked = requests().map(({ messages }) => messages as { role: string, content: string }[])
   expect(asked.map(messages => messages.map(({ role }) => role))).toEqual([['user', 'assistant', 'user'], ['user', 'assistant', 'user']])
   expect(asked[0]![1]!.content).toMatch(/quokka.*Rottnest.*On an island\.$/s)
+})
+
+it('tells the writer of the query no more of the conversation than the model that answers', async () => {
+  const { ask, requests } = await addModel('openaiCompatible', JSON.stringify(judged))
+  const [question, reply, prompt] = lineageMessageNodes as [MessageNode, MessageNode, MessageNode]
+  const ada = { id: 'Ada', name: 'Ada', isolateResponse: true }
+  const isolated = { ...reply, visibility: 'isolatedContext' as const, extras: { personaContext: ada } }
+  await ask('explicit', [question, { ...reply, contextShieldInfo: { isEnabled: true } }, prompt])
+  await ask('explicit', [question, isolated, prompt])
+  await ask('explicit', [question, isolated, prompt], { personaContext: ada })
+  expect(requests().map(({ messages }) => JSON.stringify(messages).includes('On an island.'))).toEqual([false, false, true])
 })
 
 it('falls back to a plain query without a usable judgement', async () => {

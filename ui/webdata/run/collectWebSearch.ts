@@ -38,7 +38,7 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
   if (given.extraContext.rtdContext.rtdInfo?.isEnabled)
     await useTeamSearchProvidersStore().load()
   const context = await recallSearch(given)
-  const { extraContext: { rtdContext, streamingNode }, lineageMessageNodes, modelUsageSourceMetadata, signal } = context
+  const { extraContext: { rtdContext, streamingNode, crewContext, personaContext }, lineageMessageNodes, modelUsageSourceMetadata, signal } = context
   const rtdInfo = rtdContext.rtdInfo as SearchInfo | null | undefined
   if (!rtdInfo?.isEnabled)
     return context
@@ -50,7 +50,7 @@ export async function collectWebSearch(given: MiddlewareContext): Promise<Middle
   }
 
   const isGoingOn = lineageMessageNodes.at(-1)?.id === streamingNode.id
-  const run = { ...modelUsageSourceMetadata, lineageMessageNodes, question, rtdInfo, modelInfo: rtdContext.modelInfo }
+  const run = { ...modelUsageSourceMetadata, lineageMessageNodes, crewContext, personaContext, question, rtdInfo, modelInfo: rtdContext.modelInfo }
   const tellWaiting = () => setWaitingMessage(streamingNode.id, 'waitingMessage.fetchingWebResults')
   /** A reply that goes on keeps what it has cited. */
   const earlierSources = isGoingOn ? sourcesIn(streamingNode) : []

@@ -2,6 +2,7 @@ import type { MiddlewareContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import { resolveEffectiveUserQuery } from '#ui/chat/request/effectiveUserQuery.ts'
+import { selectScopedNodes } from '#ui/chat/request/scopedMessages.ts'
 import { isComment } from '#ui/chat/send/modelContext.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 
@@ -17,6 +18,10 @@ export function resolvePrompt(lineageMessageNodes: MessageNode[], requestedQuery
 /** What to search for. A persona that comments on a reply is prompted by its own instructions: for it, this is what the user has asked before. */
 export function findQuestion({ extraContext, lineageMessageNodes }: Pick<MiddlewareContext, 'extraContext' | 'lineageMessageNodes'>): string {
   const { visibleUserQuery } = resolvePrompt(lineageMessageNodes)
+  if (!isComment(extraContext))
+    return visibleUserQuery
   const isQuestion = ({ content }: MessageNode) => getMessageContentText(content).trim() !== visibleUserQuery
-  return (isComment(extraContext) && resolvePrompt(lineageMessageNodes.filter(isQuestion)).visibleUserQuery) || visibleUserQuery
+  // A question above a context shield is no longer to be searched for.
+  const { nodes } = selectScopedNodes({ ...extraContext, lineageMessageNodes })
+  return resolvePrompt(nodes.filter(isQuestion)).visibleUserQuery || visibleUserQuery
 }

@@ -1,3 +1,4 @@
+import type { ExtraContext } from '#ui/chat/request/requestContext.ts'
 import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
@@ -12,7 +13,7 @@ import { useSynthesizedQueryGenerator } from '../query/useSynthesizedQueryGenera
 import { dispatchProvider } from '../services/searchServices.ts'
 import { resolvePrompt } from './resolvePrompt.ts'
 
-export interface RTDRun {
+export interface RTDRun extends Pick<ExtraContext, 'crewContext' | 'personaContext'> {
   conversationId: string
   chatSplitId: string
   lineageMessageNodes: MessageNode[]
@@ -43,9 +44,9 @@ const MAX_QUERY_LENGTH = 400
 
 /** The query that is searched. A failure to write one is no reason not to search. */
 async function findQuery(
-  { question, query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, lineageMessageNodes, modelInfo, signal }: RTDRun,
+  { question, query, rtdInfo, additionalCustomQuery, conversationId, chatSplitId, ...context }: RTDRun,
 ): Promise<string> {
-  const { requestedQuery, visibleUserQuery, didSanitizeRequestedQuery } = resolvePrompt(lineageMessageNodes, query)
+  const { requestedQuery, visibleUserQuery, didSanitizeRequestedQuery } = resolvePrompt(context.lineageMessageNodes, query)
   // The user's own query may end with what to leave out: it is not cut.
   if (requestedQuery && !didSanitizeRequestedQuery)
     return query === rtdInfo.customSearchQuery ? requestedQuery : beginningOf(requestedQuery, MAX_QUERY_LENGTH)
@@ -53,8 +54,8 @@ async function findQuery(
   if (!originalQuery)
     return ''
   const written = await useSynthesizedQueryGenerator(conversationId, chatSplitId)
-    .generateQuery({ originalQuery, lineageMessageNodes, modelInfo, synthesizePrompt: await buildWebQueryPrompt(additionalCustomQuery), signal })
-  if (written.isErr && !signal.aborted)
+    .generateQuery({ ...context, originalQuery, synthesizePrompt: await buildWebQueryPrompt(additionalCustomQuery) })
+  if (written.isErr && !context.signal.aborted)
     logWarn('The query could not be written; the prompt is searched as it is', written.error.message)
   return beginningOf(written.unwrap(text => text, () => '') || originalQuery, MAX_QUERY_LENGTH)
 }

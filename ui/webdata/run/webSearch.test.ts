@@ -5,6 +5,7 @@ import { overrideAddresses } from '#shared/addresses.ts'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { startSearchService } from '#test/world/searchServices.ts'
 import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -123,11 +124,15 @@ it('lets a model write the query from the conversation', async () => {
 it('searches for the user\'s question also where a persona comments on the reply', async () => {
   const critic = { id: 'Critic', name: 'Critic', systemPrompt: { text: 'Name one weak point.' }, extras: null, isAutoResponder: true } as never
   onTestFinished(openRoomForTest({ answers: { activePersona: () => critic } }))
-  const { send, service } = await openSearchingChat()
+  const { send, service, split, splitId } = await openSearchingChat()
   await send('What do quokkas eat?')
   expect(service.requests).toHaveLength(2)
-  const asked = world.chatRequests().map(({ messages }) => /^User request: .*/m.exec(messages.at(-1).content)?.[0])
-  expect(asked).toEqual(['User request: What do quokkas eat?', undefined, 'User request: What do quokkas eat?', undefined])
+  const asked = () => world.chatRequests().map(({ messages }) => /^User request: .*/m.exec(messages.at(-1).content)?.[0])
+  expect(asked()).toEqual(['User request: What do quokkas eat?', undefined, 'User request: What do quokkas eat?', undefined])
+
+  await useSplit(splitId).shield.shieldMessage(split.leafNode!, false)
+  await useSplit(splitId).personas.handleSendPersona()
+  expect(asked()[4]).toBe('User request: Name one weak point.')
 })
 
 it('replies without the web when the search fails, and keeps the reason', async () => {
