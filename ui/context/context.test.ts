@@ -271,8 +271,8 @@ it('sends a GIF as its first picture, as large as the other pictures of the requ
 
 describe('folders that the model looks into', () => {
   const read: string[][] = []
-  const request = (attachmentsContext: object, canCallTools = true) => ({
-    lineageMessageNodes: [],
+  const request = (attachmentsContext: object, canCallTools = true, lineageMessageNodes: object[] = []) => ({
+    lineageMessageNodes,
     messages: [],
     extraContext: { attachmentsContext: { attachmentsPath: PATH, mode: 'dynamic', ...attachmentsContext }, splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { tools: canCallTools } } } } },
     modelUsageSourceMetadata: { chatSplitId: 'chat' },
@@ -286,7 +286,8 @@ describe('folders that the model looks into', () => {
     await store({ id: 'long', folderId: below }, 'x'.repeat(50_000))
     await store({ id: 'picture', type: 'image', folderId: folder, metadata: { type: 'image/png' } }, '\x89PNG')
     await store({ id: 'outside' })
-    const { messages, extraContext } = await collectDynamicAttachments(request({ dynamicSelection: { includeAllAttachments: false, folderIds: [folder, 'gone'] } }))
+    const aboveShield = [{ role: 'user', attachments: [{ id: 'outside', isSelected: true }] }, { role: 'assistant', contextShieldInfo: { isEnabled: true } }, { role: 'user' }]
+    const { messages, extraContext } = await collectDynamicAttachments(request({ dynamicSelection: { includeAllAttachments: false, folderIds: [folder, 'gone'] } }, true, aboveShield))
     expect(messages).toMatchObject([{ role: 'system', content: expect.stringMatching(/totalAttachments: 2\n[\s\S]*"path": "Birds",[\s\S]*"path": "Birds \/ Owls"/) }])
     const call = (name: string, input: object) => extraContext.toolsContext!.tools![`__VORN_attachments_${name}`]!.execute!(input as never, {} as never)
     expect(await call('read', { attachmentId: 'long' })).toMatchObject({ text: 'x'.repeat(20_000), truncated: true })

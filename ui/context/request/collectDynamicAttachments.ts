@@ -3,6 +3,7 @@ import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import type { DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
 import type { FolderMetadataRow } from './folderMetadataRows.ts'
 import { withSystemText, withTools } from '#ui/chat/request/requestSteps.ts'
+import { selectScopedNodes } from '#ui/chat/request/scopedMessages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { collectSubfolderIds, fetchAttachmentsStudioFolders } from '#ui/data/attachments/attachmentFolders.ts'
@@ -74,8 +75,9 @@ export async function collectDynamicAttachments(context: MiddlewareContext): Pro
   // A selection may still name folders that are gone.
   const known = (await collectSubfolderIds(given.folderIds)).unwrap(ids => ids, () => given.folderIds)
   const selection = { ...given, folderIds: given.folderIds.filter(id => known.includes(id)) }
-  // The model can still read what came with earlier messages, although it is not sent again.
-  const ofMessages = context.lineageMessageNodes.flatMap(({ attachments }) =>
+  // The model can still read what came with earlier messages that it gets, although it is not sent again.
+  const { nodes } = selectScopedNodes({ ...context.extraContext, lineageMessageNodes: context.lineageMessageNodes })
+  const ofMessages = nodes.flatMap(({ attachments }) =>
     (attachments ?? []).filter(({ isSelected }) => isSelected !== false).map(attachment => ({ ...attachment, isSelected: true })),
   )
   const references = [...attachmentsContext.attachments ?? [], ...ofMessages]
