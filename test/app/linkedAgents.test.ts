@@ -37,4 +37,8 @@ it('gives what two linked agents are asked to nobody else', async () => {
   // Where only one split has room, its bar names the other one's agent.
   await page.setViewportSize({ width: 700, height: 800 })
   await page.getByText('+ OpenCode').filter({ visible: true }).waitFor()
+  // The tab of the one out of sight tells that its agent asks for permission.
+  await composer.fill('ask')
+  await composer.press('Enter')
+  await page.getByRole('tab', { name: '2' }).locator('.text-warning').waitFor()
 })
