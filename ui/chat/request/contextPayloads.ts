@@ -77,8 +77,14 @@ function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity
   return `    <CHUNK${attributes}>\n${chunkText ?? text ?? ''}\n    </CHUNK>`
 }
 
-/** What the knowledge stacks held for a turn, one block for each stack. `onlyScrubbed` leaves out what was found before personal data were to be taken out. */
-export async function makeKnowledgeStackChunksPayload(chunksId: string | null | undefined, onlyScrubbed = false): Promise<string | undefined> {
+/**
+ * What the knowledge stacks held for a turn, one block for each stack.
+ * `onlyScrubbed` leaves out what was found before personal data were to be taken out, `stackIds` what comes from other stacks.
+ */
+export async function makeKnowledgeStackChunksPayload(
+  chunksId: string | null | undefined,
+  { onlyScrubbed, stackIds }: { onlyScrubbed?: boolean, stackIds?: string[] } = {},
+): Promise<string | undefined> {
   if (!chunksId)
     return undefined
   const found = await findConversationTextMessageKnowledgeStackChunksById(chunksId)
@@ -86,7 +92,7 @@ export async function makeKnowledgeStackChunksPayload(chunksId: string | null | 
     logError(`makeKnowledgeStackChunksPayload: Failed to get knowledge stack chunks: ${found.error}`)
     return undefined
   }
-  const chunks = found.value?.chunks as StoredChunk[] | undefined
+  const chunks = (found.value?.chunks as StoredChunk[] | undefined)?.filter(({ knowledgeStackId = '' }) => stackIds?.includes(knowledgeStackId) ?? true)
   const settings = found.value?.querySettings as KnowledgeStackQuerySettings | null | undefined
   if (!chunks?.length || (onlyScrubbed && !settings?.enablePiiScrubbing))
     return undefined

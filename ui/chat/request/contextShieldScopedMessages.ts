@@ -10,7 +10,7 @@ import { substituteEnvVars } from '#ui/data/environments/substituteEnvVars.ts'
 import { numbersById } from '../citations/citedSources.ts'
 import { isSameModel } from '../split/callSettings.ts'
 import { assistantMessages, withWriter } from './assistantMessages.ts'
-import { limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
+import { isOfOther, limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
 import { userMessage } from './userMessage.ts'
 
@@ -32,24 +32,39 @@ interface LineageMessages
 
 const filesOf = ({ attachments }: MessageNode): AttachmentReference[] => attachments?.filter(({ isSelected }) => isSelected !== false) ?? []
 
-/** The reply to a prompt. One that is written now has no place among the messages yet, and where one was deleted another prompt may follow. */
-function replyTo(index: number, scoped: readonly MessageNode[], streamingNode: MessageNode | undefined): MessageNode | undefined {
-  const next = scoped[index + 1] ?? streamingNode
-  return next?.role === USER_ROLE ? undefined : next
+/**
+ * The reply to each prompt: in a crew that of the asked member, before those of others.
+ * One that is written now has no place among the messages yet, and where one was deleted another prompt may follow.
+ */
+function findReplies(scoped: readonly MessageNode[], request: LineageMessages): Map<MessageNode, MessageNode | undefined> {
+  const replies = new Map<MessageNode, MessageNode | undefined>()
+  let reply = request.streamingNode
+  for (const node of scoped.toReversed()) {
+    if (node.role === USER_ROLE) {
+      replies.set(node, reply)
+      reply = undefined
+    }
+    else if (!reply || isOfOther(reply, request) || !isOfOther(node, request)) {
+      reply = node
+    }
+  }
+  return replies
 }
 
 /** Which search results stand with which prompt. The prompts of a crew's members rest on one search: it stands at the first of them. */
-function shareOutSearches(scoped: readonly MessageNode[], streamingNode: MessageNode | undefined): Map<MessageNode, PromptSearches> {
+function shareOutSearches(scoped: readonly MessageNode[], replies: ReturnType<typeof findReplies>, request: LineageMessages): Map<MessageNode, PromptSearches> {
   const told = new Set<string>()
   const once = (id: string | null | undefined) => id && !told.has(id) && told.add(id) ? id : undefined
   const searches = new Map<MessageNode, PromptSearches>()
-  for (const [index, node] of scoped.entries()) {
+  for (const node of scoped) {
     if (node.role === ASSISTANT_ROLE)
       continue
-    const reply = replyTo(index, scoped, streamingNode)
+    const reply = replies.get(node)
+    // The reply's own search: another reply may have searched anew since. A crew's members share the latest one, unless they do not hear each other.
+    const ownSearch = reply && !isOfOther(reply, request) ? reply.rtdId : undefined
+    const sharedSearch = request.crewContext?.contextMode === 'independent' ? undefined : node.rtdId
     searches.set(node, {
-      // The reply's own search: another reply may have searched anew since.
-      rtdId: once(reply?.rtdId ?? node.rtdId),
+      rtdId: once(ownSearch ?? sharedSearch),
       knowledgeStackChunksId: once(node.knowledgeStackChunksId ?? reply?.knowledgeStackChunksId),
     })
   }
@@ -108,16 +123,18 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
     }
   }
   const together = scoped.flatMap((node, index) => node.role === ASSISTANT_ROLE ? [] : Object.values(filesFor(node, index)).flat())
-  const searches = shareOutSearches(scoped, streamingNode)
+  const replies = findReplies(scoped, request)
+  const searches = shareOutSearches(scoped, replies, request)
   const asked = request.splitLanguageModelInfoMetadata?.modelInfo ?? streamingNode?.modelInfo
+  // Members of a crew may have the same model, and still keep their thoughts to themselves.
+  const isFromOutside = (node: MessageNode) => isOfOther(node, request) || (asked && !isSameModel(node.modelInfo, asked))
   let callCount = 0
   const nextCallId = () => `call${String(callCount++).padStart(5, '0')}`
   const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
     // No wait comes before this line, so the calls are counted in the order of the conversation.
     if (node.role === ASSISTANT_ROLE)
-      return withWriter(assistantMessages(node, !asked || isSameModel(node.modelInfo, asked) ? undefined : nextCallId), node, streamingNode)
-    const reply = replyTo(index, scoped, streamingNode)
-    const message = await userMessage(node, filesFor(node, index), reply, searches.get(node)!, { ...request, onlyScrubbed, numbers, together })
+      return withWriter(assistantMessages(node, isFromOutside(node) ? nextCallId : undefined), node, streamingNode)
+    const message = await userMessage(node, filesFor(node, index), replies.get(node), searches.get(node)!, { ...request, onlyScrubbed, numbers, together })
     return message ? [message] : []
   }))
   return {

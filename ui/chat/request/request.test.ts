@@ -1,9 +1,11 @@
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { MiddlewareContext, ReplyContext } from './requestContext.ts'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
+import { saveConversationTextMessageKnowledgeStackChunks } from '#ui/data/conversations/messageSideRows.ts'
+import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
 import { effectiveMessageLimit } from './messagesCollector.ts'
 import { runRequestMiddlewares } from './runRequestMiddlewares.ts'
 import { truncateConversation } from './truncateConversation.ts'
@@ -77,6 +79,30 @@ describe('what a model is sent', () => {
     const texts = await send([node('user', 'Go'), ada, bob, question], { crewContext: { crewId: 'c', personaId: 'ada', contextMode: 'independent' } })
     expect(JSON.stringify(texts)).toContain('As Ada')
     expect(JSON.stringify(texts)).not.toContain('As Bob')
+  })
+
+  it('keeps what one member of a crew was given from the others, but not what it has said', async () => {
+    onTestFinished(openRoomForTest({ userMessageTexts: [async (_, signal, reply) => reply?.liveContextResultsIds?.join()] }))
+    const { id: rtdId } = (await saveConversationTextMessageRTD([{ extras: { status: 'error', responseError: 'No credit' } }])).unwrap()[0]!
+    const replyOf = async (name: string) => {
+      const chunks = [name, 'common'].map(knowledgeStackId => ({ knowledgeStackId, chunkText: `${knowledgeStackId} text for ${name}` }))
+      const [found] = (await saveConversationTextMessageKnowledgeStackChunks([{ knowledgeStackIds: [name, 'common'], searchQuery: 'Go', chunks }])).unwrap()
+      const thought = { type: 'reasoning' as const, text: `${name} thinks`, providerOptions: { anthropic: { signature: 'seal' } } }
+      return node('assistant', `${name} says`, {
+        content: [thought, { type: 'text', text: `${name} says` }],
+        knowledgeStackChunksId: found!.id,
+        liveContextResultsIds: [`live for ${name}`],
+        rtdId,
+        extras: { personaContext: { id: name, name } },
+      })
+    }
+    const lineage = [node('user', 'Go', { rtdId }), await replyOf('Ada'), await replyOf('Bob'), node('user', 'On')]
+    const toldTo = async (personaId: string, knowledgeStackIds: string[]) => JSON.stringify(await send(lineage, {
+      crewContext: { crewId: 'c', personaId, contextMode: 'contextual' },
+      knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds }, modelInfo: { id: 'm', providerId: 'p' } },
+    })).replaceAll('\\n', ' ').match(/\w+ text for \w+|live for \w+|\w+ thinks|\w+ says|No credit/g)
+    expect(await toldTo('Bob', ['Bob', 'common'])).toEqual(['Bob text for Bob', 'common text for Bob', 'live for Bob', 'Ada says', 'Bob thinks', 'Bob says'])
+    expect(await toldTo('Cyd', ['common'])).toEqual(['common text for Ada', 'Ada says', 'Bob says'])
   })
 
   it('goes on with an isolated reply to its question, and leaves out blank texts', async () => {

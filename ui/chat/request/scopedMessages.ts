@@ -9,6 +9,12 @@ export function isIsolated({ visibility }: Pick<MessageNode, 'visibility'>): boo
   return visibility === 'isolatedContext' || visibility === 'isolatedContextHidden'
 }
 
+/** Whether another member of a crew has written a reply. Replies without a persona are for all. */
+export function isOfOther({ extras }: Pick<MessageNode, 'extras'>, { crewContext }: Pick<ExtraContext, 'crewContext'>): boolean {
+  const writer = extras?.personaContext
+  return Boolean(crewContext && writer && writer.id !== crewContext.personaId)
+}
+
 /** The latest message with a context shield: the shield's summary stands for all messages up to there. */
 function findInflectionNode(lineage: readonly MessageNode[], turn: readonly MessageNode[]): MessageNode | undefined {
   // A shield on the message that is being answered or continued does not count: it would hide that message.

@@ -2,19 +2,24 @@ import type { UserModelMessage } from 'ai'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { numbersById } from '../citations/citedSources.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { ReplyContext } from './requestContext.ts'
+import type { ExtraContext, ReplyContext } from './requestContext.ts'
 import type { AttachmentPromptParts } from './requestSteps.ts'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { additions, answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { substituteEnvVars } from '#ui/data/environments/substituteEnvVars.ts'
 import { makeKnowledgeStackChunksPayload, makeRTDSourcesPayload } from './contextPayloads.ts'
+import { isOfOther } from './scopedMessages.ts'
 
 /** The stored searches whose results stand with a prompt. */
 export interface PromptSearches { rtdId?: string, knowledgeStackChunksId?: string }
 
 /** What holds for all prompts of a request. */
-interface PromptsContext extends Partial<Pick<ReplyContext, 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'>> {
+interface PromptsContext
+  extends
+  Pick<ExtraContext, 'crewContext' | 'knowledgeStacksContext'>,
+  Partial<Pick<ReplyContext, 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'>>
+{
   /** Search results may go along only without personal data. */
   onlyScrubbed?: boolean
   /** The numbers by which replies cite their sources. */
@@ -30,8 +35,11 @@ export async function userMessage(
   { attachments, drawings }: { attachments: AttachmentReference[], drawings: AttachmentReference[] },
   reply: MessageNode | undefined,
   { rtdId, knowledgeStackChunksId }: PromptSearches,
-  { combinedEnvVars = [], attachmentsContext, streamingNode, signal, onlyScrubbed, numbers, together }: PromptsContext,
+  { combinedEnvVars = [], attachmentsContext, crewContext, knowledgeStacksContext, streamingNode, signal, onlyScrubbed, numbers, together }: PromptsContext,
 ): Promise<UserModelMessage | undefined> {
+  const isOthers = reply !== undefined && isOfOther(reply, { crewContext })
+  const stackIds = isOthers ? knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds ?? [] : undefined
+  const isAnswered = reply !== undefined && reply.id !== streamingNode?.id && rtdId !== streamingNode?.rtdId
   const attachmentsPath = attachmentsContext?.attachmentsPath
   const readFiles = (files: AttachmentReference[], onlyPictures: boolean) =>
     files.length > 0 && attachmentsPath ? answerOf('buildAttachmentPromptParts')?.(files, attachmentsPath, signal, { onlyPictures, together }) : undefined
@@ -39,9 +47,10 @@ export async function userMessage(
     // In dynamic mode the model reads all but pictures by tools.
     readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
     readFiles(drawings, true),
-    makeRTDSourcesPayload(rtdId, { isAnswered: reply !== undefined && reply.id !== streamingNode?.id, numbers }),
-    makeKnowledgeStackChunksPayload(knowledgeStackChunksId, onlyScrubbed),
-    ...additions('userMessageTexts').map(textOf => textOf(node, signal, reply)),
+    makeRTDSourcesPayload(rtdId, { isAnswered, numbers }),
+    makeKnowledgeStackChunksPayload(knowledgeStackChunksId, { onlyScrubbed, stackIds }),
+    // Live data stay with the member of a crew that they were fetched for.
+    ...additions('userMessageTexts').map(textOf => textOf(node, signal, isOthers ? undefined : reply)),
   ])
   const prompt = substituteEnvVars(getMessageContentText(node.content), combinedEnvVars)
   const called = nameCalled(prompt, attached, drawn?.imageParts?.length)
