@@ -39,7 +39,8 @@ export async function saveAnnotated(session: MediaSession, attachmentId: string,
   if (items.length === 0)
     return failure
   const added = addGeneration(session.state, items)
-  await applyNewOutputsToContext(session, added)
+  session.frameRoles[added[0]!.attachmentId] = session.frameRoles[attachmentId]
+  await applyNewOutputsToContext(session, added, attachmentId)
   showOutputs(session, added.map(({ attachmentId }) => attachmentId))
   await Promise.all([persistMediaStudioState(session), refreshSessionTitle(session)])
   return undefined

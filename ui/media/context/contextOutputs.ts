@@ -2,8 +2,12 @@ import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 
-/** The user goes on from the pictures of a run, so these are sent with the next prompt, in place of earlier outputs. Videos are not sent. */
-export async function applyNewOutputsToContext({ splitId, state }: MediaSession, outputs: readonly MediaStudioHistoryItem[]): Promise<void> {
+/** The user goes on from the pictures of a run, so these are sent with the next prompt, in place of earlier outputs and the picture drawn on. Videos are not sent. */
+export async function applyNewOutputsToContext(
+  { splitId, state }: MediaSession,
+  outputs: readonly MediaStudioHistoryItem[],
+  drawnOnId?: string,
+): Promise<void> {
   const attachmentIds = outputs.filter(({ outputType }) => outputType === 'image').map(({ attachmentId }) => attachmentId)
   if (attachmentIds.length === 0)
     return
@@ -11,10 +15,10 @@ export async function applyNewOutputsToContext({ splitId, state }: MediaSession,
   const others = (choices.chosen.attachments ?? []).filter(({ id }) => !state.activeImageIds.includes(id) && !attachmentIds.includes(id))
   const isOnlyLatest = state.keepLatestOutputOnlyInContext
   state.activeImageIds = isOnlyLatest ? attachmentIds.slice(-1) : [...attachmentIds]
-  await choices.choose('attachments', [
-    ...isOnlyLatest ? others.map(reference => ({ ...reference, isSelected: false })) : others,
-    ...state.activeImageIds.map(id => ({ id, isSelected: true })),
-  ])
+  const kept = others.map(reference => isOnlyLatest || reference.id === drawnOnId ? { ...reference, isSelected: false } : reference)
+  // Prompts tell pictures apart by their order.
+  const place = others.findIndex(({ id }) => id === drawnOnId) + 1 || others.length
+  await choices.choose('attachments', kept.toSpliced(place, 0, ...state.activeImageIds.map(id => ({ id, isSelected: true }))))
 }
 
 /** From now on the output is sent with each prompt until the user removes it. */

@@ -4,12 +4,14 @@ import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { startVideoQueue } from '#test/world/videoQueue.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
+import { selectedAttachments, useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
 import { Result } from '#ui/core/result.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { saveAnnotated } from '../annotation/saveAnnotated.ts'
 import { getImageStudioSplitUiState, hydrateMediaStudioState } from '../session/mediaSession.ts'
 import { readMediaState } from '../session/mediaState.ts'
 import { takeInCutRun } from '../session/takeInCutRun.ts'
@@ -143,4 +145,14 @@ it('ends at once when it is stopped, and takes in the picture that comes all the
   await run
   expect([session.isGenerating, session.state.history]).toEqual([false, []])
   await expect.poll(() => session.state).toMatchObject({ history: [{ prompt: 'Draw a fox' }], spotlightImageIds: [expect.any(String)] })
+})
+
+it('sends a drawn-on copy in the place of its picture, which may show what was covered', async () => {
+  const { session } = await openSession()
+  await useSplitChoices(session.splitId).choose('attachments', ['passport', 'frame'].map(id => ({ id, isSelected: true })))
+  session.frameRoles = { passport: 'end' }
+  expect(await saveAnnotated(session, 'passport', new Blob(['covered'], { type: 'image/png' }))).toBeUndefined()
+  const [copy] = session.state.activeImageIds
+  expect(selectedAttachments(session.splitId).map(({ id }) => id)).toEqual([copy, 'frame'])
+  expect(session.frameRoles[copy!]).toBe('end')
 })
