@@ -18,6 +18,7 @@ export function tellDirections(parent: HTMLElement | DocumentFragment, isTextFro
  */
 export function copiedHtml(html: string, sources: readonly CitedSource[] = []): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  body.querySelectorAll('[data-forge-writer]').forEach(writer => writer.remove())
   for (const item of body.querySelectorAll('.task-list-item')) {
     const box = item.querySelector(':scope > input')
     const text = item.querySelector(':scope > div')

@@ -57,7 +57,7 @@ it('hands tasks to other programs with signs, and makes tasks of these again', (
 
 it('hands the cited sources to other programs below the text', () => {
   const sources = citedSources('May [2].', [{ url: 'https://a.example' }, { url: 'https://b.example/x', title: 'B <draft>' }])
-  expect(copiedHtml('<p>May [2].</p>', sources)).toBe('<p>May [2].</p><ul><li>[2] <a href="https://b.example/x">B &lt;draft&gt;</a></li></ul>')
+  expect(copiedHtml('<p>May [2].</p><div data-forge-writer data-prompt="Be kind"></div>', sources)).toBe('<p>May [2].</p><ul><li>[2] <a href="https://b.example/x">B &lt;draft&gt;</a></li></ul>')
 })
 
 it('keeps the fields of newsletters that are pasted, and marks other words', () => {
