@@ -3,8 +3,10 @@ import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import type { SkillDraft } from './useSkillEditor.ts'
 import { readSkillInstructions } from '#shared/skills/skillMd.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { folderName } from '#ui/core/texts/folderName.ts'
 import { makeUniqueName } from '#ui/data/tools/uniqueName.ts'
+import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { usePromptStudioNotifications } from '../../notifications.ts'
 import { askSkills } from '../store/askSkills.ts'
@@ -25,18 +27,22 @@ interface SkillActionsOptions {
 /** What the user can do with skills and folders in the tree. */
 export function useSkillActions({ openNewSkill, openTemplates, openImport, editFolder, onSkillsDeleted }: SkillActionsOptions) {
   const store = useSkillsStore()
+  const workspaces = useWorkspacesStore()
   const { showError, showSuccess, showInfo } = usePromptStudioNotifications()
   const { confirmDelete } = useConfirmDialogs()
 
   const skillIdsIn = (id: string): string[] => store.skills.filter(({ folderId }) => folderId === id).map(({ skillId }) => skillId)
 
+  /** All workspaces share one folder of skills. */
+  const toldWhere = (question: string) => formatSentences([question, workspaces.workspaces.length > 1 && t('skills.deletedEverywhere')])
+
   async function deleteSkills(skillIds: string[], isBulk = false): Promise<void> {
-    const message = isBulk
+    const question = isBulk
       ? t('skills.deleteManyMessage', {}, skillIds.length)
       : t('skills.deleteSkillMessage', { name: store.findSkill(skillIds[0])?.meta.name ?? skillIds[0] })
     await confirmDelete({
       header: t(isBulk ? 'skills.deleteItems' : 'skills.deleteSkillHeader'),
-      message,
+      message: toldWhere(question),
       names: skillIds.map(id => store.findSkill(id)?.meta.name),
       async onConfirm() {
         const deleted = await store.deleteSkills(skillIds)
@@ -49,7 +55,7 @@ export function useSkillActions({ openNewSkill, openTemplates, openImport, editF
   async function deleteFolder(folder: SkillFolderRow): Promise<void> {
     await confirmDelete({
       header: t('skills.deleteFolderHeader'),
-      message: t('skills.deleteFolderMessage', { name: folderName(folder) }),
+      message: toldWhere(t('skills.deleteFolderMessage', { name: folderName(folder) })),
       async onConfirm() {
         const held = skillIdsIn(folder.id)
         const deleted = await store.deleteFolder(folder.id)
