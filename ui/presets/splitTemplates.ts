@@ -8,12 +8,9 @@ import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { useSplitSync } from '#ui/chat/split/useSplitSync.ts'
 import { generateId } from '#ui/core/generateId.ts'
 import { copyRecord } from '#ui/core/json.ts'
-import { SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
+import { chosenExtras, SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useUserPersonasStore } from '#ui/personas/users/userPersonasStore.ts'
 import { useSplitTurnstileQueue } from '#ui/prompts/turnstiles/queue/splitQueues.ts'
-
-/** The other extras record what has happened in the split. */
-const CHOSEN_EXTRAS = ['promptBeforePersona', 'attachmentsStudioDynamicSelection', 'attachmentsStudioDynamicSelectionOverridesProject'] as const
 
 /** Templates keep the split's choices under the same names, but for one. */
 export const templateField = (choice: keyof SplitChoices): keyof SplitPresetTemplate => choice === 'attachments' ? 'selectableAttachments' : choice
@@ -33,7 +30,6 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
   const attachments = split.attachments?.some(({ isSelected }) => isSelected)
     ? split.attachments
     : split.attachments?.map(attachment => ({ ...attachment, isSelected: true }))
-  const chosenExtras = CHOSEN_EXTRAS.flatMap(key => extras?.[key] ? [[key, extras[key]]] : [])
   return copyRecord(toStoredTemplate({
     id: generateId(),
     sourceSplitId: id,
@@ -42,7 +38,7 @@ export function toTemplate({ id, modelInfo, systemPrompt, extras, renderingProps
     systemPrompt: systemPrompt ?? useChatSplitOptions(id).currentSystemPrompt,
     ...Object.fromEntries(SPLIT_CHOICES.map(choice => [templateField(choice), { ...split, attachments }[choice]])),
     isUserNobody: (!split.userPersonaInfo && useUserPersonasStore().defaultUserPersonaId !== null) || undefined,
-    extras: chosenExtras.length > 0 ? Object.fromEntries(chosenExtras) : undefined,
+    extras: chosenExtras(extras),
     splitSize: renderingProps.size,
     syncState: useSplitSync(id).isCurrentlySyncing.value,
     turnstileEntries: queue.allQueuedEntries.value.map(({ entry }) => entry),

@@ -11,6 +11,7 @@ import { logError, logNotice } from '#ui/core/log/log.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { flushAgentSessionCleanup, queueAgentSessionCleanup } from '#ui/data/conversations/agentSessionCleanup.ts'
 import { deleteConversationTextChatSplits, saveConversationTextChatSplit, updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
+import { chosenExtras, SPLIT_CHOICES } from '#ui/data/schema/splitChoices.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { navigationRequests, pendingChatNavigation } from './chatNavigation.ts'
 import { newChatSplit, rowOfSplit } from './chatSplit.ts'
@@ -45,12 +46,11 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     return split
   }
 
-  /** What a new split takes over from its neighbour: model, system prompt, attachments, persona and user persona. */
+  /** What was chosen for the neighbour of a new split, which takes it over. What was switched off there stays off. */
   function attributesFromNeighbour(): SplitAttributes {
     const source = visibleSplits.value.find(({ renderingProps }) => renderingProps.isSyncOn) ?? visibleSplits.value.at(-1) ?? availableSplits.value[0]
-    const { modelInfo = null, systemPrompt = null, attachments = null, personaInfo = null, userPersonaInfo = null, extras } = source ?? {}
-    const { promptBeforePersona } = extras ?? {}
-    return copyRecord({ modelInfo, systemPrompt, attachments, personaInfo, userPersonaInfo, extras: promptBeforePersona ? { promptBeforePersona } : null })
+    const choices = Object.fromEntries((['modelInfo', 'systemPrompt', ...SPLIT_CHOICES] as const).map(key => [key, source?.[key] ?? null]))
+    return copyRecord({ ...choices, extras: chosenExtras(source?.extras) ?? null })
   }
 
   async function addNewSplit(

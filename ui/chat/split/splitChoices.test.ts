@@ -51,9 +51,9 @@ it('begins with what the project has chosen, unless the conversation brings a ch
   const split = await world.openSplit(session.availableSplits[0]!.id)
   expect((await split.collect('Hello')).unwrap().extras).toMatchObject({ toolsContext: { toolsetsInfo: { toolsetIds: ['mail'] } }, liveContextsContext: { liveContextsInfo: { liveContextIds: ['clock'] } } })
 
-  // An added split has the same system prompt as the first.
+  // An added split has what was chosen for the first.
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
   const added = await session.addNewSplit()
-  expect(added.systemPrompt).toMatchObject({ text: 'Be brief.' })
+  expect(added).toMatchObject({ systemPrompt: { text: 'Be brief.' }, toolsetsInfo: { toolsetIds: ['mail'] }, liveContextsInfo: { liveContextIds: ['clock'] } })
 })
