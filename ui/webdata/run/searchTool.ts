@@ -2,6 +2,7 @@ import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { RTDRun, RTDRunResult } from './runRTD.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
+import { updateConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
 import { runRTD } from './runRTD.ts'
 
 const DESCRIPTION = 'Fetch web results for a finalized search query and return concise sources (title, url, domain, snippet). When you use this tool: (1) compose an optimized, standalone query yourself (do not ask the user), (2) after receiving results, write your answer in your next message and include bracketed numeric citations like [1], [2] that refer to the order of the returned results. Do not paste raw JSON; integrate sources into the answer with citations.'
@@ -26,10 +27,14 @@ export function createRTDSearchTool({ onStart, onEnd, onResult, ...context }: Se
     async execute({ persist, ...asked }, { abortSignal = new AbortController().signal }) {
       onStart()
       const result = await runRTD({ ...context, ...asked, persist, signal: abortSignal }).finally(onEnd)
-      const earlierCount = allSources.length
-      allSources.push(...result.sources)
-      const numbers = onResult(result, allSources).slice(earlierCount)
       const { status, rtdId, synthesizedQuery, sources, errorMessage } = result
+      // Another search may end at the same time: nothing waits between these two lines.
+      const earlierCount = allSources.length
+      allSources.push(...sources)
+      // The reply names only its last search, from which later prompts know what was found.
+      if (rtdId && earlierCount > 0)
+        await updateConversationTextMessageRTD(rtdId, { sources: allSources, ...status === 'error' && { extras: null } })
+      const numbers = onResult(result, allSources).slice(earlierCount, earlierCount + sources.length)
       if (status === 'error')
         return { status, error: errorMessage || 'RTD error', rtdId, totalResults: 0, results: [] }
       return {

@@ -17,6 +17,7 @@ import { webdata } from '../room.ts'
 import { useRTDStore } from '../rtdStore.ts'
 import { saveCredentials } from '../services/credentials.ts'
 import { runRTD } from './runRTD.ts'
+import { createRTDSearchTool } from './searchTool.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => {
@@ -200,6 +201,28 @@ it('gives the model a tool that searches', async () => {
   })
   expect([prompt!.rtdId, reply!.rtdId]).toEqual([runs[0]!.id, runs[0]!.id])
   expect(reply!.extras?.sources).toHaveLength(2)
+})
+
+it('knows all that a reply has looked up, also at the same time or before a search that failed', async () => {
+  const { splitId } = await openSearchingChat()
+  const named: (string | undefined)[] = []
+  const { execute } = createRTDSearchTool({
+    rtdInfo: useRTDStore(splitId).rtdInfo as SearchInfo,
+    chatSplitId: splitId,
+    lineageMessageNodes: [],
+    onStart() {},
+    onEnd() {},
+    onResult({ rtdId }, sources) {
+      named.push(rtdId)
+      return sources.map((_, index) => index + 1)
+    },
+  } as unknown as Parameters<typeof createRTDSearchTool>[0])
+  const search = (query: string) => execute!({ query }, {} as never) as Promise<{ citations?: string }>
+  const [first, second] = await Promise.all([search('quokkas'), search('wombats')])
+  expect([first.citations, second.citations].sort()).toEqual(['Cite these results as [3], [4], in their order.', undefined])
+  await saveCredentials('tavily', { apiKey: 'spent' })
+  expect(await search('koalas')).toMatchObject({ status: 'error', totalResults: 0 })
+  expect((await storedSearches.getRTDById(named.at(-1)!)).unwrap()).toMatchObject({ synthesizedQuery: 'koalas', sources: { length: 4 }, extras: null })
 })
 
 it('goes on counting when a reply goes on, so that its numbers keep their sources', async () => {
