@@ -14,6 +14,7 @@ import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
 import { findChosenModel, firstChosen } from '#ui/chat/split/findChosenModel.ts'
 import { modelForTask } from '#ui/chat/split/modelForTask.ts'
 import { buildMessageTree } from '#ui/chat/tree/buildMessageTree.ts'
+import { findNode, lineageOf } from '#ui/chat/tree/searchTree.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { generateId } from '#ui/core/generateId.ts'
@@ -68,8 +69,11 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
     return []
   const root = useMessageTree(splitId).getSystemMessageNode(split)
   buildMessageTree(split.messages, root)
-  const lineage = [root]
-  for (let next = root.children.at(-1); next; next = next.children.at(-1))
+  // Whoever goes on from an older reply has rejected the newer ones beside it.
+  const newest = split.messages.findLast(({ id }) => findNode(id, root))
+  const lineage = lineageOf(newest?.id ?? root.id, root)
+  // A prompt and its reply may have been written at the same time.
+  for (let next = lineage.at(-1)!.children.at(-1); next; next = next.children.at(-1))
     lineage.push(next)
   // What a crew tells its members is not said by the user. What was looked up for a reply is not said either, and would leave no room for the rest.
   const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext).map(node => ({ ...node, rtdId: null, knowledgeStackChunksId: null }))

@@ -1,9 +1,11 @@
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useEditedBranches } from '#ui/chat/send/editedBranches.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { useLanguageModelInfoStore } from '#ui/chat/split/languageModelInfoStore.ts'
+import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -121,6 +123,17 @@ it('keeps nothing that was fetched for an analysis that was stopped', async () =
   await store.cancelQueueItem(store.queue[0]!.id)
   await vi.waitFor(async () => expect((await findLiveContextResultsByIds(fetched)).unwrap()).toEqual([]), { timeout: 5000 })
   expect(fetched).toHaveLength(1)
+})
+
+it('reads the branch on which the chat goes on, and not a newer reply that was rejected', async () => {
+  const { store, say, split, splitId, outputs } = await openWatchedChat('manual')
+  const prompt = split.tree.findNodeInTree(split.leafNode!.branchParentId!)!
+  await useEditedBranches(split).resendMessage(prompt)
+  await world.untilIdle(split)
+  useMessageTree(splitId).setActiveLineagePathIndexForNode(prompt.id, 0)
+  await say('Onwards')
+  await store.triggerProcessing()
+  expect(outputs()[0]!.content).toContain('User: Onwards')
 })
 
 it('fills no variable into what a model has written', async () => {
