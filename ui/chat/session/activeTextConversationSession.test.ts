@@ -229,7 +229,8 @@ it('lets no split follow its neighbours by itself where the kind of the conversa
   const areInSync = () => session.availableSplits.map(({ renderingProps }) => renderingProps.isSyncOn)
   await session.loadConversation({ conversationTypeMnemonic: 'is' })
   await session.setChatSplitAttributesByKey(session.availableSplits[0]!.id, 'systemPrompt', { text: 'Be brief.' })
-  expect(await session.addNewSplit()).toMatchObject({ systemPrompt: null })
+  const attachments = [{ id: 'picture', isSelected: true }]
+  expect(await session.addNewSplit({ initialAttrs: { attachments } })).toMatchObject({ attachments, systemPrompt: null })
   expect(areInSync()).toEqual([false, false])
   await session.saveActiveConversation()
   const { id } = session.activeConversation

@@ -59,7 +59,7 @@ export function createSplits({ activeConversation, availableSplits, promptHolds,
     const conversation = activeConversation.value
     const size = 100 / (visibleSplits.value.length + 1)
     visibleSplits.value.forEach(split => split.renderingProps.size = size)
-    const attributes = kind.value?.isSyncOff ? {} : { ...attributesFromNeighbour(), ...initialAttrs }
+    const attributes = { ...!kind.value?.isSyncOff && attributesFromNeighbour(), ...initialAttrs }
     const split = makeSplit({ ...attributes, id }, { size, ...renderingProps })
     await (saving.value = storeAdded(split, conversation))
     return split
