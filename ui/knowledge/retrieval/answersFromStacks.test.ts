@@ -6,6 +6,7 @@ import { startChatWorld } from '#test/chatWorld.ts'
 import { compose, openKnowledge } from '#test/desktop/knowledgeClient.ts'
 import { startReranker } from '#test/world/searchServices.ts'
 import { streamSplitOneOffMessage } from '#ui/chat/messageActions/streamSplitOneOffMessage.ts'
+import { withStickyPrompt } from '#ui/chat/request/messagesCollector.ts'
 import { createReplyWriter } from '#ui/chat/send/replyWriter.ts'
 import { projectChoices } from '#ui/chat/session/projectChoices.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
@@ -103,6 +104,9 @@ it('gives the model what the stacks hold, keeps it with the reply, and brings it
   await send('And the cat?')
   expect(world.chatRequests().at(-1).messages[0].content).toContain('06:40')
   expect(lastPrompt()).toContain('Brimble')
+
+  // A pinned prompt says how to answer, and not what to look for.
+  expect((await send(withStickyPrompt('Write for passengers.', 'Who is Brimble?'))).records.at(-1)!.searchQuery).toBe('Who is Brimble?')
 
   await deleteConversationTexts([session.activeConversation.id!])
   await deleteForgottenChunks()

@@ -7,6 +7,7 @@ import type { StructuredQueryResult } from '#ui/webdata/query/generateStructured
 import type { FoundChunk } from './foundChunk.ts'
 import type { EffectiveStacksInfo } from './querySettings.ts'
 import type { StackSearch } from './searchKnowledgeStack.ts'
+import { withoutStickyPrompt } from '#ui/chat/request/messagesCollector.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
@@ -58,7 +59,8 @@ export async function queryKnowledgeStacks(request: StacksQuery): Promise<Stacks
   if (scrubber.isErr)
     return withholdAll(scrubber.error, query)
   const piiModelInfo = scrubber.value
-  const { searchQuery, structuredQueryResult } = await writeQuery(request)
+  const { searchQuery: written, structuredQueryResult } = await writeQuery(request)
+  const searchQuery = withoutStickyPrompt(written)
 
   onWaitingMessageUpdate?.('waitingMessage.queryingKnowledgeStack')
   const searched = await searchStacks(stacks, settings, { query: searchQuery, piiModelInfo, signal })

@@ -3,6 +3,7 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
+import { withoutStickyPrompt } from '#ui/chat/request/messagesCollector.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { beginningOf } from '#ui/core/texts/beginningOf.ts'
@@ -57,7 +58,7 @@ async function findQuery(
     .generateQuery({ ...context, originalQuery, synthesizePrompt: await buildWebQueryPrompt(additionalCustomQuery) })
   if (written.isErr && !context.signal.aborted)
     logWarn('The query could not be written; the prompt is searched as it is', written.error.message)
-  return beginningOf(written.unwrap(text => text, () => '') || originalQuery, MAX_QUERY_LENGTH)
+  return beginningOf(written.unwrap(text => text, () => '') || withoutStickyPrompt(originalQuery), MAX_QUERY_LENGTH)
 }
 
 /** Stores a search and notes its id in the prompt that it was for. The reply gets the id from its own run. */
