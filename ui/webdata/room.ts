@@ -58,7 +58,7 @@ export const webdata: Room = {
     referenceOf: ({ rtdId, children }) => children.some(reply => reply.rtdId === rtdId) ? undefined : rtdId,
     load: ({ rtdId }) => storedSearches.getRTDById(rtdId!),
     list: () => import('./message/RTDResultsPanel.vue'),
-    needsAttention: (run: ConversationTextMessageRTDRow) => !run.sources?.length,
+    needsAttention: (run: ConversationTextMessageRTDRow) => !run.sources?.some(({ isRemoved }) => !isRemoved),
   }],
   projectFields: [{
     id: 'rtd',

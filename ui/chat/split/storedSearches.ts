@@ -17,7 +17,8 @@ function changeSources(runId: string, change: (sources: RTDSource[]) => RTDSourc
 /** Reads a stored web search and edits which of its sources count. */
 export const storedSearches = {
   getRTDById: getConversationTextMessageRTD,
-  removeRTDSource: (runId: string, sourceId: string) => changeSources(runId, sources => sources.filter(({ id }) => id !== sourceId)),
+  removeRTDSource: (runId: string, sourceId: string) => changeSources(runId, sources => sources.map(source =>
+    source.id === sourceId ? { id: sourceId, url: source.url, title: '', isSelected: false, isRemoved: true } : source)),
   toggleSourceSelection: (runId: string, sourceId: string) =>
     changeSources(runId, sources => sources.map(source => source.id === sourceId ? { ...source, isSelected: source.isSelected === false } : source)),
 }

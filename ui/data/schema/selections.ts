@@ -44,6 +44,8 @@ export interface RTDSource {
   domain?: string
   snippet?: string
   isSelected?: boolean
+  /** Only the address is left, so that another reply to the same prompt does not bring the page back. */
+  isRemoved?: boolean
   /** Known from result pages only. */
   favicon?: string
   displayedLink?: string

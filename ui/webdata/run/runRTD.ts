@@ -4,6 +4,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import { withoutStickyPrompt } from '#ui/chat/request/messagesCollector.ts'
+import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
 import { beginningOf } from '#ui/core/texts/beginningOf.ts'
@@ -85,6 +86,17 @@ async function persistRTD(
   return rtdId
 }
 
+/** The addresses of the pages that the user has taken out of what other replies to the same prompt rest on. */
+async function findTakenOut({ lineageMessageNodes, chatSplitId }: RTDRun): Promise<Set<string>> {
+  const { prompt, lastUserNode } = resolvePrompt(lineageMessageNodes)
+  // In a crew, replies hang at prompts of their own.
+  const prompts = [...new Set([prompt?.id, lastUserNode?.id])]
+  const replies = prompts.flatMap(id => (id && useMessageTree(chatSplitId).findNodeInTree(id)?.children) || [])
+  const runs = await Promise.all(replies.flatMap(({ rtdId }) => rtdId ?? []).map(storedSearches.getRTDById))
+  const sources = runs.flatMap(run => run.unwrap(row => row?.sources ?? [], () => []))
+  return new Set(sources.filter(({ isSelected }) => isSelected === false).map(({ url }) => url))
+}
+
 /** One search of the web for a turn. Throws only when it was stopped: every other failure is part of the answer. */
 export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
   const { rtdInfo, persist = true, signal } = run
@@ -99,7 +111,8 @@ export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
 
   let sources: RTDSource[]
   try {
-    sources = await dispatchProvider(synthesizedQuery, rtdInfo, signal)
+    const takenOut = await findTakenOut(run)
+    sources = (await dispatchProvider(synthesizedQuery, rtdInfo, signal)).filter(({ url }) => !takenOut.has(url))
   }
   catch (error) {
     signal.throwIfAborted()

@@ -75,14 +75,20 @@ it('searches for all that the user has written, and for as much of a model\'s qu
   expect(service.requests.map(({ body }) => body.query.length)).toEqual([customSearchQuery.length, 400])
 })
 
-it('does not search again for a reply that goes on', async () => {
+it('does not search again for a reply that goes on, nor bring back for another reply what was taken out', async () => {
   const { send, service, split } = await openSearchingChat({ customSearchQuery: 'quokka diet' })
-  await send('Hi')
+  const { messages: [prompt], runs: [run] } = await send('Hi')
   expect(await useEditedBranches(split).continueGeneration()).toBe(true)
   await world.untilIdle(split)
   expect(service.requests).toHaveLength(1)
   expect(world.chatRequests()).toHaveLength(2)
   expect(JSON.stringify(world.chatRequests()[1].messages)).toContain('What page 1 says of quokka diet.')
+
+  await storedSearches.removeRTDSource(run!.id, run!.sources![0]!.id)
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(prompt!.id)!)
+  await world.untilIdle(split)
+  expect(service.requests).toHaveLength(2)
+  expect(world.chatRequests()[2].messages.at(-1).content).toContain('## SOURCE 1:\nWhat page 2 says')
 })
 
 it('numbers what is left of a search as the reply cites it, also where another reply to its prompt has searched anew', async () => {
