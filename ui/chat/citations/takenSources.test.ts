@@ -16,6 +16,7 @@ it.each<[string, string, ReturnType<typeof says>[], Record<number, object>]>([
   ['two citations at once', `${MAYOR} [2][1].`, [article], { 1: minister, 2: mayor }],
   ['the first message that has the words', `${MINISTER} [1].`, [article, says(`${MINISTER} [1].`, other)], { 1: minister }],
   ['a number of its own kind', `${MINISTER} [5].`, [says(`${MINISTER} [5].`, { ...minister, number: 5 })], { 5: minister }],
+  ['a number of the program\'s beside one of the reply\'s own', 'They dream [5] of a harbour [3].', [says('', { ...minister, number: 5 })], { 5: minister }],
   ['nothing for other words', 'The minister dreams of a harbour twice as wide [1].', [article], {}],
   ['nothing for a pasted text', `${MINISTER} [1].`, [says(`${MINISTER} [1].`), article], {}],
   ['nothing for a number that means two sources', `${MINISTER} [1]. ${MAYOR} [1].`, [article, says(`${MAYOR} [1].`, mayor)], {}],
