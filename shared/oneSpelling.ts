@@ -23,10 +23,12 @@ function valueOf(digit: string): string {
   return String(value % 10)
 }
 
+export const inPlainDigits = (text: string): string => text.replace(/[\p{Nd}--\d]/gv, valueOf)
+
 /** Writes what people type in several ways in one: "μῆνιν" and "μηνιν", "٤٥" and "45", "کریمی" and "كريمي", "हिन्दी" and "हिंदी", "ﾃｰﾌﾟ" and "テープ". */
 export function inOneSpelling(text: string): string {
   const apart = text.replace(/[\uFB00-\uFF9F]+/g, signs => signs.normalize('NFKC')).normalize('NFD')
   // Japanese names have signs that choose one of the forms of a character.
-  const plain = withoutWeightless(apart.replace(/[\u{E0100}-\u{E01EF}]/gu, '')).replace(ANY_ALIKE, letter => PLAIN.get(letter.toLowerCase()) ?? letter).replace(/[\p{Nd}--\d]/gv, valueOf)
+  const plain = inPlainDigits(withoutWeightless(apart.replace(/[\u{E0100}-\u{E01EF}]/gu, '')).replace(ANY_ALIKE, letter => PLAIN.get(letter.toLowerCase()) ?? letter))
   return joinPairs(plain).normalize()
 }

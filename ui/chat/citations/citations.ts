@@ -4,6 +4,7 @@ import type { VFile } from 'vfile'
 import type { CitationSource } from '../render/markdownOptions.ts'
 import { toString } from 'mdast-util-to-string'
 import { SKIP, visit } from 'unist-util-visit'
+import { inPlainDigits } from '#shared/oneSpelling.ts'
 import { addClass, hasClass } from '../render/elementClasses.ts'
 import { renderingText } from '../render/renderingTexts.ts'
 import { CITATION, sourceOf } from './citedSources.ts'
@@ -29,15 +30,16 @@ const textNode = (value: string) => ({ type: 'text' as const, value })
 
 /** What is shown for "[1]" or "[1, Source 2]": a link to each source that the message has. */
 function linksFor(marker: string, sources: readonly CitationSource[]): Root['children'] {
-  const linkFor = (number: string, label?: string) => {
+  const linkFor = (written: string, label?: string) => {
+    const number = inPlainDigits(written)
     const source = sourceOf(sources, Number(number))
     return source && citationLink(source, number, label)
   }
-  const pieces = marker.split(/(\d+)/)
+  const pieces = marker.split(/(\p{Nd}+)/u)
   // "[2, 4]" may as well be an interval: its numbers stay to be read.
   if (pieces.length > 3 && !/source/i.test(marker))
     return pieces.map(piece => linkFor(piece, piece) ?? textNode(piece))
-  return marker.match(/\d+/g)!.flatMap((number, place) => [...place > 0 ? [textNode(' ')] : [], linkFor(number) ?? textNode(`[${number}]`)])
+  return marker.match(/\p{Nd}+/gu)!.flatMap((number, place) => [...place > 0 ? [textNode(' ')] : [], linkFor(number) ?? textNode(`[${number}]`)])
 }
 
 /** Citations become links to the sources that the message has. */

@@ -1,9 +1,10 @@
 import type { CitationSource } from '../render/markdownOptions.ts'
+import { inPlainDigits } from '#shared/oneSpelling.ts'
 import { toSafeLinkHref } from '#ui/core/texts/webAddresses.ts'
 
-const ITEM = String.raw`\s*(?:[Ss]ources?\s*)?\d+`
-/** "[1, Source 2]", also with the commas of other scripts. */
-export const CITATION = new RegExp(String.raw`\[(${ITEM}(?:\s*[,،，、]${ITEM})*)\s*\]`, 'g')
+const ITEM = String.raw`\s*(?:[Ss]ources?\s*)?\p{Nd}+`
+/** "[1, Source 2]", also with the commas and digits of other scripts. */
+export const CITATION = new RegExp(String.raw`\[(${ITEM}(?:\s*[,،，、]${ITEM})*)\s*\]`, 'gu')
 const CODE = /^ {0,3}```.*\n[\s\S]*?^ {0,3}```|`[^`\n]*`/gm
 /** Code, or a line such as "[1]: https://…". */
 const CODE_OR_TARGET = new RegExp(String.raw`${CODE.source}|^ {0,3}\[(\d+)\]: .*\n?`, 'gm')
@@ -27,7 +28,7 @@ export function numbersById(messages: readonly Parameters<typeof sourcesIn>[0][]
 }
 
 export function citedNumbers(markdown: string): Set<number> {
-  return new Set(withoutCode(markdown).matchAll(CITATION).flatMap(([, items]) => items!.match(/\d+/g)!.map(Number)))
+  return new Set(withoutCode(markdown).matchAll(CITATION).flatMap(([, items]) => inPlainDigits(items!).match(/\d+/g)!.map(Number)))
 }
 
 /** The address of a source as markdown takes it for the target of a link. */
