@@ -60,6 +60,8 @@ function nameOf(info: ModelInfo | null | undefined) {
   return (info && useLanguageModelsRegistryStore().findModelAndProvider({ modelId: info.id, providerId: info.providerId }).model?.name) ?? 'Unknown Model'
 }
 
+const isPromptToMember = (node: MessageNode | undefined) => node?.extras?.hiddenFromCrewContext === true
+
 interface WatchedTalk extends SplitTalk { splitId: string, lastReply?: MessageNode }
 
 /** What was said last on the newest branch, whichever branch is on the screen. */
@@ -76,7 +78,16 @@ async function readSplit(splitId: string, { contextMessagesPerSplit = DEFAULT_ME
   for (let next = lineage.at(-1)!.children.at(-1); next; next = next.children.at(-1))
     lineage.push(next)
   // What a crew tells its members is not said by the user. What was looked up for a reply is not said either, and would leave no room for the rest.
-  const spokenNodes = lineage.filter(({ extras }) => !extras?.hiddenFromCrewContext).map(node => ({ ...node, rtdId: null, knowledgeStackChunksId: null }))
+  const spokenNodes = lineage.flatMap((node, index) => isPromptToMember(node)
+    ? []
+    : {
+        ...node,
+        rtdId: null,
+        knowledgeStackChunksId: null,
+        liveContextResultsIds: null,
+        // Members of an independent crew are isolated from each other, and not from an observer.
+        ...isPromptToMember(lineage[index - 1]) && !node.extras?.personaContext?.isolateResponse && { visibility: null },
+      })
   // A crew may answer more often than `contextMessagesPerSplit`.
   const sinceQuestion = spokenNodes.length - spokenNodes.findLastIndex(({ role }) => role === USER_ROLE)
   const { messages } = await contextShieldScopedMessages({

@@ -136,6 +136,24 @@ it('reads the branch on which the chat goes on, and not a newer reply that was r
   expect(outputs()[0]!.content).toContain('User: Onwards')
 })
 
+it('hears all members of a crew that do not hear each other, and nothing that was looked up for them', async () => {
+  const { store, split, outputs } = await openWatchedChat('manual')
+  onTestFinished(openRoomForTest({ userMessageTexts: [async (_, signal, reply) => reply?.liveContextResultsIds?.join()] }))
+  await Result.orThrow(split.tree.appendAndSaveMessageNode({ role: 'user', content: [{ type: 'text', text: 'Go' }] }, split.leafNode!))
+  for (const name of ['Ada', 'Bob']) {
+    const hidden = (await split.tree.appendAndSaveMessageNode({ role: 'user', content: [], visibility: 'hidden', extras: { hiddenFromCrewContext: true } }, split.leafNode!)).unwrap()
+    await Result.orThrow(split.tree.appendAndSaveMessageNode({
+      role: 'assistant',
+      content: [{ type: 'text', text: `Heard from ${name}` }],
+      visibility: 'isolatedContext',
+      liveContextResultsIds: [`Live for ${name}`],
+      extras: { personaContext: { id: name, name } },
+    }, hidden))
+  }
+  await store.triggerProcessing()
+  expect(outputs()[0]!.content.match(/Heard from \w+|Live for \w+/g)).toEqual(['Heard from Ada', 'Heard from Bob'])
+})
+
 it('fills no variable into what a model has written', async () => {
   const { store, split, outputs } = await openWatchedChat('manual')
   const reply = (await split.collect('Write {VORN_LOCAL_TIMEZONE}')).unwrap()
