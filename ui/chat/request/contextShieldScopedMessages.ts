@@ -23,8 +23,8 @@ interface LineageMessages
   /** System texts that the collectors gathered, and pictures that go before what was said. */
   messages?: ModelMessage[]
   contextMessageWindowCount?: number
-  /** The latest prompt brings the pictures of the reply before it, so that a model that draws can change them. */
-  showsDrawings?: boolean
+  /** The last drawings go along with the prompt after them if no words stand beside them, and with "latest" also if that prompt is the latest. */
+  shownDrawings?: 'wordless' | 'latest'
   /** The model that is asked. Without one, or a reply that is being written, all earlier replies are told as they were. */
   splitLanguageModelInfoMetadata?: Pick<ReplyContext['splitLanguageModelInfoMetadata'], 'modelInfo'>
   signal?: AbortSignal
@@ -71,6 +71,14 @@ function shareOutSearches(scoped: readonly MessageNode[], replies: ReturnType<ty
   return searches
 }
 
+/** The reply whose pictures are shown again. Pictures beside words may be what these rest on: only a model that draws gets them, to change its own. */
+function findDrawing(scoped: readonly MessageNode[], { shownDrawings }: LineageMessages): MessageNode | undefined {
+  const earlier = scoped.slice(0, scoped.findLastIndex(({ role }) => role === USER_ROLE))
+  const last = earlier.findLast(({ role, attachments }) => role === ASSISTANT_ROLE && attachments?.length)
+  const isShown = shownDrawings && (!getMessageContentText(last?.content).trim() || (shownDrawings === 'latest' && last === earlier.at(-1)))
+  return isShown ? last : undefined
+}
+
 function fewShotMessages({ personaFewShotPrompts = [], combinedEnvVars = [] }: LineageMessages): ModelMessage[] {
   return personaFewShotPrompts.map(({ type, text }) => ({
     role: type === ASSISTANT_ROLE ? ASSISTANT_ROLE : USER_ROLE,
@@ -112,17 +120,17 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   const onlyScrubbed = chosenStacks ? (await answerOf('findStackSettings')?.(chosenStacks))?.enablePiiScrubbing : false
   // The reply that is written now has no place among the messages yet.
   const numbers = numbersById([...lineageMessageNodes, { extras: request.responseBag }])
-  const latest = scoped.findLastIndex(({ role }) => role === USER_ROLE)
+  const drawing = findDrawing(scoped, request)
+  const afterDrawing = drawing && scoped.slice(scoped.indexOf(drawing)).find(({ role }) => role === USER_ROLE)
   /** A crew's prompt to a member repeats the files of the question, which is mostly sent too. */
-  function filesFor(node: MessageNode, index: number) {
+  function filesFor(node: MessageNode) {
     const others = node.extras?.hiddenFromCrewContext ? scoped.filter(other => other !== node && other.role === USER_ROLE).flatMap(filesOf) : []
-    const before = scoped[index - 1]
     return {
       attachments: filesOf(node).filter(({ id }) => !others.some(other => other.id === id)),
-      drawings: request.showsDrawings && index === latest && before?.role === ASSISTANT_ROLE ? filesOf(before) : [],
+      drawings: drawing && node === afterDrawing ? filesOf(drawing) : [],
     }
   }
-  const together = scoped.flatMap((node, index) => node.role === ASSISTANT_ROLE ? [] : Object.values(filesFor(node, index)).flat())
+  const together = scoped.flatMap(node => node.role === ASSISTANT_ROLE ? [] : Object.values(filesFor(node)).flat())
   const replies = findReplies(scoped, request)
   const searches = shareOutSearches(scoped, replies, request)
   const asked = request.splitLanguageModelInfoMetadata?.modelInfo ?? streamingNode?.modelInfo
@@ -130,11 +138,11 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   const isFromOutside = (node: MessageNode) => isOfOther(node, request) || (asked && !isSameModel(node.modelInfo, asked))
   let callCount = 0
   const nextCallId = () => `call${String(callCount++).padStart(5, '0')}`
-  const conversation = await Promise.all(scoped.map(async (node, index): Promise<ModelMessage[]> => {
+  const conversation = await Promise.all(scoped.map(async (node): Promise<ModelMessage[]> => {
     // No wait comes before this line, so the calls are counted in the order of the conversation.
     if (node.role === ASSISTANT_ROLE)
       return withWriter(assistantMessages(node, isFromOutside(node) ? nextCallId : undefined), node, streamingNode)
-    const message = await userMessage(node, filesFor(node, index), replies.get(node), searches.get(node)!, { ...request, onlyScrubbed, numbers, together })
+    const message = await userMessage(node, filesFor(node), replies.get(node), searches.get(node)!, { ...request, onlyScrubbed, numbers, together })
     return message ? [message] : []
   }))
   return {

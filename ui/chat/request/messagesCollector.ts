@@ -33,13 +33,13 @@ export async function middlewareStreamingMessagesCollector(context: MiddlewareCo
     logDebug('middlewareStreamingMessagesCollector: context message limit inactive', { requested, model })
   else
     logDebug('middlewareStreamingMessagesCollector: resolved context message limit', { requested, model, effective: limit })
-  const showsDrawings = extraContext.splitLanguageModelInfoMetadata.languageModel?.metadata?.purpose?.image
+  const { image, vision } = extraContext.splitLanguageModelInfoMetadata.languageModel?.metadata?.purpose ?? {}
   const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({
     ...extraContext,
     lineageMessageNodes,
     messages: collected,
     contextMessageWindowCount: limit,
-    showsDrawings,
+    shownDrawings: image ? 'latest' : vision ? 'wordless' : undefined,
     signal: context.signal,
   })
   return {

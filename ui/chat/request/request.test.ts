@@ -153,6 +153,15 @@ describe('what a model is sent', () => {
     const painter = { splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose: { image: true } } } as RegistryModel, modelInfo: null } }
     expect((await asked(drawn, painter)).at(-1)).toEqual({ role: 'user', content: [{ type: 'image', image: 'cat' }, { type: 'text', text: 'With a hat' }] })
     expect((await asked(drawn)).at(-1)).toEqual({ role: 'user', content: 'With a hat' })
+
+    const purposes = [{ image: true }, { vision: true }, {}]
+    const wordless = [node('user', 'A cat'), node('assistant', '', files('cat')), node('user', 'Its name?'), node('assistant', 'Tom'), node('user', 'Why?')]
+    const told = await Promise.all(purposes.map(purpose =>
+      asked(wordless, { splitLanguageModelInfoMetadata: { languageModel: { metadata: { purpose } } as RegistryModel, modelInfo: null } })))
+    const shown = { role: 'user', content: [{ type: 'text', text: 'A cat' }, { type: 'image', image: 'cat' }, { type: 'text', text: 'Its name?' }] }
+    expect(told.map(([first]) => first)).toEqual([shown, shown, { role: 'user', content: 'A cat\n\nIts name?' }])
+    expect(told.map(messages => messages.at(-1))).toEqual(purposes.map(() => ({ role: 'user', content: 'Why?' })))
+
     await asked([node('user', 'This', files('plan')), node('assistant', 'Yes', files('cat')), node('user', 'And this', files('map'))])
     expect(together).toEqual(['plan', 'map'])
     closeRoom()
