@@ -1,6 +1,6 @@
 import type { Tool } from 'ai'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
-import type { AttachmentReference, DynamicAttachmentSelection, KnowledgeStacksInfo, LiveContextsInfo } from '#ui/data/schema/selections.ts'
+import type { AttachmentReference, DynamicAttachmentSelection } from '#ui/data/schema/selections.ts'
 import type { CollectedContext, ExtraContext, ProjectContext } from '../request/requestContext.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -17,11 +17,11 @@ import { withStickyPrompt } from '../request/messagesCollector.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '../split/chatSplitOptions.ts'
 import { findChosenModel, firstChosen } from '../split/findChosenModel.ts'
-import { isScrubbingWanted, resolveKnowledgeStacksQuerySettingsMode } from '../split/knowledgeStacksInfo.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { useStickyPromptStore } from '../split/stickyPromptStore.ts'
 import { useSplitSync } from '../split/useSplitSync.ts'
+import { joinKnowledgeStacks, joinLiveContexts } from './joinedChoices.ts'
 import { isComment } from './modelContext.ts'
 import { createUserPersonaMemoryTool } from './personas/userPersonaMemory.ts'
 
@@ -97,25 +97,6 @@ function findStickyText(splitId: string, extras: ExtraContext): string | undefin
   return !isComment(extras) && useSplitSync(splitId).isStickyPromptPinned.value
     ? useStickyPromptStore().stickyPromptPayload?.payload.prompt
     : undefined
-}
-
-/** The live contexts of a persona or a turnstile's step, with those of the chat. */
-function joinLiveContexts(given: LiveContextsInfo | null | undefined, own: LiveContextsInfo | null): ExtraContext['liveContextsContext'] {
-  const liveContextIds = [...given?.liveContextIds ?? [], ...own?.liveContextIds ?? []]
-  const mode = given?.mode ?? own?.mode
-  return liveContextIds.length > 0 || mode ? { liveContextsInfo: { liveContextIds, mode } } : {}
-}
-
-/** The stacks of a persona or a turnstile's step, with those of the chat. They are searched together, by one set of settings. */
-async function joinKnowledgeStacks(given: KnowledgeStacksInfo | null | undefined, own: KnowledgeStacksInfo | null): Promise<KnowledgeStacksInfo> {
-  return {
-    ...own,
-    ...given,
-    // Custom settings count if the persona or the chat has them.
-    querySettingsMode: [given, own].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
-    enablePiiScrubbing: await isScrubbingWanted([given, own]),
-    knowledgeStackIds: [...new Set([...given?.knowledgeStackIds ?? [], ...own?.knowledgeStackIds ?? []])],
-  }
 }
 
 /** The project's files, and whether the model is told of the project. */

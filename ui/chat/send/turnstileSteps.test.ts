@@ -37,6 +37,33 @@ it('lets whoever speaks in the split answer, and others only for their own step'
   expect(told).toEqual(['You are Bob.', '', 'You are Ada.'])
 })
 
+it.each([
+  ['the model', ['of step'], {}],
+  ['a persona', ['of Ada', 'of step'], { activePersona: (ada: PersonaRow) => ada }],
+  ['a crew', ['of Ada', 'of step'], { activeCrew: (ada: PersonaRow) => ({ id: 'crew', responseMode: 'auto', personas: [{ personaId: 'Ada', shouldRespond: true, persona: ada }] }) }],
+])('asks with the choices of a step, whether %s answers', async (_, expected, answers) => {
+  const choicesOf = (name: string) => ({
+    partialToolsetsInfo: { toolsetIds: [name] },
+    partialKnowledgeStacksInfo: { knowledgeStackIds: [name] },
+    partialLiveContextsInfo: { liveContextIds: [name] },
+  })
+  const arrived: unknown[] = []
+  const ada = persona('Ada', choicesOf('of Ada'))
+  onTestFinished(openRoomForTest({
+    answers: Object.fromEntries(Object.entries(answers).map(([name, make]) => [name, () => make(ada)])),
+    requestSteps: [{ id: 'choices', order: 1, collect(context) {
+      const { toolsContext, knowledgeStacksContext, liveContextsContext } = context.extraContext
+      arrived.push(toolsContext?.toolsetsInfo?.toolsetIds, knowledgeStacksContext.knowledgeStacksInfo?.knowledgeStackIds, liveContextsContext?.liveContextsInfo?.liveContextIds)
+      return context
+    } }],
+  }))
+  const { run } = await openChat()
+  useActiveTextConversationSession().activeConversation.isCrewSession = 'activeCrew' in answers
+  await run({ snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-reason'), ...choicesOf('of step') } })
+  expect(arrived).toEqual([expected, expected, expected])
+  expect(world.chatRequests().map(({ model }) => model)).toEqual(['m-reason'])
+})
+
 it('goes on with the answer and not with a persona\'s comment on it', async () => {
   const fewShotPrompts = [{ type: 'user', text: 'Ping' }, { type: 'assistant', text: 'Pong' }]
   const critic = persona('Critic', { isAutoResponder: true, fewShotPrompts, extras: { showFewShotPromptsInConversation: true } } as never)
@@ -138,7 +165,7 @@ it('goes on where the page was closed in the middle of a crew\'s answers', async
   useActiveTextConversationSession().activeConversation.isCrewSession = true
   const members = ['Ada', 'Bob'].map(name => ({ personaId: name, shouldRespond: true, persona: persona(name) }))
   onTestFinished(openRoomForTest({ answers: { activeCrew: () => ({ id: 'crew', responseMode: 'auto', contextMode: 'independent', personas: members }) as unknown as Crew } }))
-  const step = { snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-ok') } }
+  const step = { snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-slow') } }
   const running = run(step)
   await vi.waitFor(() => expect(split.leafNode!.content).toMatchObject([{ type: 'text' }]), { timeout: 5000 })
   split.stopStreaming()

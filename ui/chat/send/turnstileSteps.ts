@@ -169,7 +169,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     const again = writer ? (await split.collect(undefined, writer.extras, modelInfo)).unwrap() : request
     const answer = await split.replies.resendUserMessage({ ...again, parentMessageNode, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
     if (answer.isOk && wasCutOff && !split.replies.wasStopped())
-      await personas.finishRound()
+      await personas.finishRound({ extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo, replacesOwnModel: usesFallbackModel })
     return answer.isOk
   }
 

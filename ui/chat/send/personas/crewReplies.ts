@@ -1,7 +1,6 @@
-import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { SplitSending } from '../splitSending.ts'
 import type { SubmissionRequest } from '../submissionRequest.ts'
-import type { MemberReplies } from './memberReplies.ts'
+import type { CrewRequest, MemberReplies } from './memberReplies.ts'
 import type { Crew } from './personaAnswers.ts'
 import type { Speakers } from './speakers.ts'
 import { runJob } from '#ui/core/background/jobs.ts'
@@ -34,7 +33,7 @@ export function useCrewReplies(split: SplitSending, { findCrew }: Speakers, { an
     return added.isOk || split.fail(added.error)
   }
 
-  async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = [], modelInfoOverride?: ModelInfo | null): Promise<void> {
+  async function runCrewResponses(crew: Crew, initialPersonaIds: string[] = [], given: CrewRequest = {}): Promise<void> {
     const isSequential = initialPersonaIds.length > 0 || crew.executionMode !== 'parallel'
     const ids = initialPersonaIds.length > 0 ? initialPersonaIds : crew.personas.filter(({ shouldRespond }) => shouldRespond).map(({ personaId }) => personaId)
     if (!isSequential && ids.length > 1) {
@@ -53,7 +52,7 @@ export function useCrewReplies(split: SplitSending, { findCrew }: Speakers, { an
         const current = now?.id === crew.id ? now : crew
         const member = current.personas.find(other => other.personaId === personaId)
         const crewContext = crewContextOf(crew, personaId, isSequential ? 'sequential' : 'parallel')
-        const isGoingOn = !member || await answerAsMember({ ...member.persona, modelInfoOverride }, current, crewContext)
+        const isGoingOn = !member || await answerAsMember(member.persona, current, crewContext, given)
         if (!isGoingOn || signal.aborted)
           return
       }
@@ -61,11 +60,11 @@ export function useCrewReplies(split: SplitSending, { findCrew }: Speakers, { an
   }
 
   /** Lets those members of a crew answer whose turn had not come when the round was cut off. */
-  async function finishRound(): Promise<void> {
+  async function finishRound(given: CrewRequest): Promise<void> {
     const crew = await findCrew()
     const missing = crew && split.leafNode ? findMissingAnswers(crew, split.tree.collectLineageMessageNodesInTree(split.leafNode.id)) : []
     if (crew && missing.length > 0)
-      await runCrewResponses(crew, missing.map(({ personaId }) => personaId))
+      await runCrewResponses(crew, missing.map(({ personaId }) => personaId), given)
   }
 
   async function triggerResponses(personaIds?: string[]): Promise<void> {
@@ -82,7 +81,7 @@ export function useCrewReplies(split: SplitSending, { findCrew }: Speakers, { an
       return false
     const isWritten = await addCrewUserMessage(request, crew, mentioned.length > 0 ? mentioned : undefined)
     if (isWritten && (mentioned.length > 0 || crew.responseMode === 'auto'))
-      await runCrewResponses(crew, mentioned, request.replacesOwnModel ? request.modelInfo : undefined)
+      await runCrewResponses(crew, mentioned, request)
     return true
   }
 

@@ -3,8 +3,9 @@ import type { CrewContext, ExtraContext } from '../../request/requestContext.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
 import type { SendContext } from '../sendRequest.ts'
 import type { SplitSending } from '../splitSending.ts'
+import type { SubmissionRequest } from '../submissionRequest.ts'
 import type { Reply } from '../useSplitReplies.ts'
-import type { Crew, SplitPersona } from './personaAnswers.ts'
+import type { Crew } from './personaAnswers.ts'
 import type { Speakers } from './speakers.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { logWarn } from '#ui/core/log/log.ts'
@@ -13,11 +14,15 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { buildCrewContinuationPrompt } from '../../request/effectiveUserQuery.ts'
 import { mergeAttachments } from '../../session/mergeAttachments.ts'
 import { useChatSplitOptions } from '../../split/chatSplitOptions.ts'
+import { firstChosen } from '../../split/findChosenModel.ts'
 import { useLanguageModelInfoStore } from '../../split/languageModelInfoStore.ts'
 import { isUserPrompt } from '../../tree/messageNode.ts'
 import { visibilityOfReply } from '../modelContext.ts'
 import { isAborted, markAsTold } from '../reportSendError.ts'
 import { applyPersonaSendSettings, buildCrewSystemPrompt, modelOfPersona, personaContextOf } from './personaSettings.ts'
+
+/** What a prompt to a crew brings for all members, such as the choices of a turnstile's step. */
+export type CrewRequest = Pick<SubmissionRequest, 'extras' | 'modelInfo' | 'replacesOwnModel'>
 
 export type MemberReplies = ReturnType<typeof useMemberReplies>
 
@@ -85,7 +90,7 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
   }
 
   /** Answers false when the user has stopped the reply: then the next members are not asked. */
-  async function answerAsMember(persona: SplitPersona, crew: Crew, crewContext: CrewContext): Promise<boolean> {
+  async function answerAsMember(persona: PersonaRow, crew: Crew, crewContext: CrewContext, given: CrewRequest): Promise<boolean> {
     const leaf = split.leafNode
     if (!leaf) {
       logWarn('No leaf node available for crew trigger response', { chatSplitId, personaId: persona.id })
@@ -93,14 +98,16 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
     }
     const question = tree.collectLineageMessageNodesInTree(leaf.id).findLast(isUserPrompt)
     const attachments = mergeAttachments(question?.attachments, persona.partialSelectableAttachments).filter(({ isSelected }) => isSelected !== false)
-    const extras = applyPersonaSendSettings(persona, {
+    const extras = await applyPersonaSendSettings(persona, {
+      ...given.extras,
       ...await crewTurnExtras(persona, crew, crewContext),
-      ...attachments.length > 0 && { attachmentsContext: { attachments } },
+      attachmentsContext: { ...given.extras?.attachmentsContext, attachments },
     })
-    const collected = await split.collect(undefined, extras, modelOfPersona(persona))
+    const chosen = firstChosen(given.replacesOwnModel ? undefined : modelOfPersona(persona), given.modelInfo)
+    const collected = await split.collect(undefined, extras, chosen)
     if (collected.isErr && isAborted(collected.error))
       return false
-    const modelInfo = modelOfPersona(persona) ?? useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo
+    const modelInfo = chosen ?? useLanguageModelInfoStore(chatSplitId).languageModelInfo.modelInfo
     const request = collected.isOk ? collected.value : { extras, modelInfo: modelInfo! }
     const answer = await streamCrewResponse(leaf, request, collected.isErr ? collected.error : undefined)
     if (answer.isErr)

@@ -85,7 +85,7 @@ export function usePersonaReplies(split: SplitSending, { findPersona, findCommen
       hideAndIsolateSystemPrompt: (isEmpty && persona.extras?.hideAndIsolateSystemPrompt === true) || undefined,
     })
     const collected = await split.collect(isEmpty ? systemPrompt.text : prompt, {
-      ...extrasOfPersona(persona, ownPrompt, extras),
+      ...await extrasOfPersona(persona, ownPrompt, extras),
       personaContext,
       contextMessageWindowCount: messageWindowOf(personaContext) ?? extras.contextMessageWindowCount,
     }, modelOfPersona(persona) ?? modelInfo)

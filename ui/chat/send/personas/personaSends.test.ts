@@ -45,10 +45,10 @@ it.each([
   expect(mergeSystemPrompts(own, { text: 'You are Ada.', mode })).toBe(merged)
 })
 
-it('leaves the chat what it has chosen where nothing is left of the persona\'s own choice', () => {
+it('leaves the chat what it has chosen where nothing is left of the persona\'s own choice', async () => {
   const ofChat = { toolsContext: { toolsetsInfo: { toolsetIds: ['t'] } }, knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['s'] } } }
   const ada = persona('Ada', { partialRTDInfo: { isEnabled: false } as never, partialToolsetsInfo: { toolsetIds: [] }, partialKnowledgeStacksInfo: { knowledgeStackIds: [] }, partialLiveContextsInfo: { liveContextIds: [] } as never })
-  expect(applyPersonaSendSettings(ada as never, ofChat)).toEqual(ofChat)
+  expect(await applyPersonaSendSettings(ada, ofChat)).toEqual(ofChat)
 })
 
 it('answers as the active persona, with its own model, examples and text', async () => {

@@ -9,6 +9,7 @@ import { mergeDynamicSelections } from '#ui/data/projects/dynamicSelection.ts'
 import { buildCrewModeBackgroundPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { mergeAttachments } from '../../session/mergeAttachments.ts'
 import { firstChosen } from '../../split/findChosenModel.ts'
+import { joinKnowledgeStacks, joinLiveContexts } from '../joinedChoices.ts'
 
 const BLANK_LINE = '\n\n'
 
@@ -48,19 +49,28 @@ export function examplesOf({ fewShotPrompts }: PersonaRow): FewShotPrompt[] {
   return (fewShotPrompts ?? []).filter((example, index, all) => isWritten(example) && (example.type === ASSISTANT_ROLE || isWritten(all[index + 1])))
 }
 
-/** The persona's own choices come before those of the split. */
-export function applyPersonaSendSettings<T extends ExtraContext>(persona: PersonaRow, extras: T, localSelectionOverridesInherited = false): T {
+/** The persona's own choices come before those of the request, such as a turnstile's step, and both before those of the split. */
+export async function applyPersonaSendSettings<T extends ExtraContext>(persona: PersonaRow, extras: T, localSelectionOverridesInherited = false): Promise<T> {
   const { partialRTDInfo, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo } = persona
+  const { toolsContext, knowledgeStacksContext, liveContextsContext } = extras
   const examples = examplesOf(persona)
   const selection = dynamicSelectionOf(persona)
   return {
     ...extras,
     // A persona also stores what was switched off or taken out again: the split's own choice then counts.
     ...partialRTDInfo?.isEnabled && { rtdContext: { ...extras.rtdContext, rtdInfo: partialRTDInfo } },
-    ...partialToolsetsInfo?.toolsetIds.length && { toolsContext: { ...extras.toolsContext, toolsetsInfo: partialToolsetsInfo } },
-    ...partialKnowledgeStacksInfo?.knowledgeStackIds.length
-    && { knowledgeStacksContext: { ...extras.knowledgeStacksContext, knowledgeStacksInfo: partialKnowledgeStacksInfo } },
-    ...partialLiveContextsInfo?.liveContextIds.length && { liveContextsContext: { ...extras.liveContextsContext, liveContextsInfo: partialLiveContextsInfo } },
+    ...partialToolsetsInfo?.toolsetIds.length && {
+      toolsContext: { ...toolsContext, toolsetsInfo: { toolsetIds: [...partialToolsetsInfo.toolsetIds, ...toolsContext?.toolsetsInfo?.toolsetIds ?? []] } },
+    },
+    ...partialKnowledgeStacksInfo?.knowledgeStackIds.length && {
+      knowledgeStacksContext: {
+        ...knowledgeStacksContext,
+        knowledgeStacksInfo: await joinKnowledgeStacks(partialKnowledgeStacksInfo, knowledgeStacksContext?.knowledgeStacksInfo),
+      },
+    },
+    ...partialLiveContextsInfo?.liveContextIds.length && {
+      liveContextsContext: { ...liveContextsContext, ...joinLiveContexts(partialLiveContextsInfo, liveContextsContext?.liveContextsInfo) },
+    },
     ...selection && {
       attachmentsContext: {
         ...extras.attachmentsContext,
@@ -76,7 +86,7 @@ export function applyPersonaSendSettings<T extends ExtraContext>(persona: Person
 }
 
 /** What a persona adds to a request, beside the split's own system prompt. */
-export function extrasOfPersona(persona: PersonaRow, ownPrompt: string, extras: ExtraContext = {}): ExtraContext {
+export function extrasOfPersona(persona: PersonaRow, ownPrompt: string, extras: ExtraContext = {}): Promise<ExtraContext> {
   const { systemPrompt, partialSelectableAttachments } = persona
   return applyPersonaSendSettings(persona, {
     ...extras,

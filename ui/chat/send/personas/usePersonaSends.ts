@@ -37,7 +37,7 @@ export function usePersonaSends(split: SplitSending, applyShield: ApplyShield) {
     const member = crew?.personas.find(({ personaId }) => personaId === written?.id)?.persona
     if (crew && member) {
       const ofTurn = await members.crewTurnExtras(member, crew, crewContextOf(crew, member.id))
-      return { modelInfo: modelOfPersona(member), extras: applyPersonaSendSettings(member, { ...given, ...ofTurn }) }
+      return { modelInfo: modelOfPersona(member), extras: await applyPersonaSendSettings(member, { ...given, ...ofTurn }) }
     }
     // Who only comments answers no prompt, and a comment is nobody else's.
     if (crew || !active || (active.id !== written?.id && (active.isAutoResponder || written?.runAsAutoResponder)))
@@ -46,7 +46,7 @@ export function usePersonaSends(split: SplitSending, applyShield: ApplyShield) {
     return {
       modelInfo: modelOfPersona(active),
       extras: {
-        ...extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt), given),
+        ...await extrasOfPersona(active, promptBeforePersona.ownPromptFor(active.systemPrompt), given),
         personaContext,
         contextMessageWindowCount: messageWindowOf(personaContext),
       },

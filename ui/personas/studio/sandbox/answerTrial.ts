@@ -73,7 +73,7 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
     const collected = await collectStreamingData({
       splitId: chatId,
       prompt: getMessageContentText(question.content),
-      extras: extrasOfPersona(persona, ''),
+      extras: await extrasOfPersona(persona, ''),
       modelInfo: persona.partialModelInfo,
     })
     const { modelInfo, extras } = collected.unwrap()
