@@ -1,5 +1,5 @@
 import type { MessageNode } from '../tree/messageNode.ts'
-import type { MiddlewareContext } from './requestContext.ts'
+import type { MiddlewareContext, ReplyContext } from './requestContext.ts'
 import { logDebug } from '#ui/core/log/log.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { isUserPrompt } from '../tree/messageNode.ts'
@@ -24,21 +24,26 @@ export function effectiveMessageLimit(requested: number | undefined, model: numb
   return counts.length > 0 ? Math.min(...counts) : undefined
 }
 
-export async function middlewareStreamingMessagesCollector(context: MiddlewareContext): Promise<MiddlewareContext> {
-  const { extraContext, lineageMessageNodes, messages: collected } = context
-  const { modelContextMessageWindowCount: model } = extraContext
-  const { contextMessageWindowCount: requested = isAskedWithStickyPrompt(lineageMessageNodes) ? 1 : undefined } = extraContext
+/** How many messages of a branch the model gets. A pinned prompt counts more than the limit of a persona. */
+export function findMessageLimit(context: ReplyContext, lineage: readonly MessageNode[]): number | undefined {
+  const { modelContextMessageWindowCount: model } = context
+  const requested = isAskedWithStickyPrompt(lineage) ? 1 : context.contextMessageWindowCount
   const limit = effectiveMessageLimit(requested, model)
   if (limit === undefined)
     logDebug('middlewareStreamingMessagesCollector: context message limit inactive', { requested, model })
   else
     logDebug('middlewareStreamingMessagesCollector: resolved context message limit', { requested, model, effective: limit })
+  return limit
+}
+
+export async function middlewareStreamingMessagesCollector(context: MiddlewareContext): Promise<MiddlewareContext> {
+  const { extraContext, lineageMessageNodes, messages: collected } = context
   const { image, vision } = extraContext.splitLanguageModelInfoMetadata.languageModel?.metadata?.purpose ?? {}
   const { messages, scopedMessageNodes, inflectionNode } = await contextShieldScopedMessages({
     ...extraContext,
     lineageMessageNodes,
     messages: collected,
-    contextMessageWindowCount: limit,
+    contextMessageWindowCount: findMessageLimit(extraContext, lineageMessageNodes),
     shownDrawings: image ? 'latest' : vision ? 'wordless' : undefined,
     signal: context.signal,
   })

@@ -6,7 +6,7 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { saveConversationTextMessageKnowledgeStackChunks } from '#ui/data/conversations/messageSideRows.ts'
 import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
-import { effectiveMessageLimit } from './messagesCollector.ts'
+import { effectiveMessageLimit, withStickyPrompt } from './messagesCollector.ts'
 import { runRequestMiddlewares } from './runRequestMiddlewares.ts'
 import { truncateConversation } from './truncateConversation.ts'
 
@@ -131,6 +131,9 @@ describe('what a model is sent', () => {
     expect([[6, 4], [0, 4], [undefined, undefined], [3, undefined]].map(([asked, model]) => effectiveMessageLimit(asked, model))).toEqual([4, 4, undefined, 3])
     const lineage = ['a', 'b', 'c', 'd', 'e'].map((text, index) => node(index % 2 ? 'assistant' : 'user', text))
     expect(await send(lineage, { contextMessageWindowCount: 1 })).toEqual([{ role: 'user', content: 'e' }])
+    // A pinned prompt asks without what was said before, also where a persona has a limit of its own.
+    const pinned = withStickyPrompt('Rhyme.', 'Go')
+    expect(await send([...lineage, node('user', pinned)], { contextMessageWindowCount: 3 })).toEqual([{ role: 'user', content: pinned }])
     // A reply that goes on takes its question along, beyond the limit.
     expect(await send(lineage.slice(0, 4), { contextMessageWindowCount: 1 })).toMatchObject([{ content: 'c' }, { role: 'assistant' }])
   })

@@ -24,6 +24,7 @@ import { DEFAULT_VORN_WORKSPACE_ID } from '#ui/data/workspaces/workspacePaths.ts
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { USER_PERSONA_MEMORY_TOOL } from '#ui/models/call/internalToolNames.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
+import { withStickyPrompt } from '../request/messagesCollector.ts'
 import { withSystemText, withTools } from '../request/requestSteps.ts'
 import { navigateToMessage } from '../session/chatNavigation.ts'
 import { cleanupSplitState } from '../session/splitState.ts'
@@ -600,6 +601,14 @@ it('has a model that can do so draw what is asked for, and answer the rest in wo
   expect(world.pictureRequests()).toEqual([expect.objectContaining({ model: 'm-image', prompt: expect.stringMatching(/User: Foxes live here[\s\S]*Image request: Draw one of them$/) })])
   expect(drawn).toHaveLength(1)
   await vi.waitFor(async () => expect((await fetchChatSplitMessages(splitId)).at(-1)).toMatchObject({ attachments: [{ id: 'picture' }], extras: { isStreaming: false, status: null, endReason: null } }))
+
+  // A pinned prompt asks for a picture by itself or beside a prompt that does, and keeps out what was said before.
+  for (const prompt of [withStickyPrompt('In the same style: watercolour', 'Draw an owl'), withStickyPrompt('Create an image of what I name', 'A dog')]) {
+    await split.submitAndSync({ prompt })
+    await world.untilIdle(split)
+    expect(world.pictureRequests().at(-1)).toMatchObject({ prompt })
+  }
+  expect(world.chatRequests()).toHaveLength(1)
 })
 
 it('keeps the prompt in its composer until it is stored', async () => {

@@ -12,6 +12,7 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { isOwnPrompt } from '#ui/models/call/request/ownPrompts.ts'
 import { buildImageRequestPrompt, shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
 import { contextShieldScopedMessages } from '../request/contextShieldScopedMessages.ts'
+import { findMessageLimit, withoutStickyPrompt } from '../request/messagesCollector.ts'
 import { toPlainChatMessages } from '../request/toPlainChatMessages.ts'
 
 interface PictureRequest {
@@ -30,7 +31,8 @@ interface PictureRequest {
 /** Whether the model is asked for a picture, and not for an answer in words. */
 export function wantsPicture({ parentUserNode, splitLanguageModelInfoMetadata }: ReplyContext): boolean {
   const { languageModel: model, descriptiveProviderId } = splitLanguageModelInfoMetadata
-  return shouldRouteToImageGeneration({ model, descriptiveProviderId, prompt: getMessageContentText(parentUserNode?.content) })
+  const asked = getMessageContentText(parentUserNode?.content)
+  return [asked, withoutStickyPrompt(asked)].some(prompt => shouldRouteToImageGeneration({ model, descriptiveProviderId, prompt }))
 }
 
 /** Has the model draw, starting from the pictures that are attached to the prompt. Nothing is looked up for it. Answers why it failed. */
@@ -38,7 +40,7 @@ export async function drawPictures(
   { chatSplitId, conversationId, lineageMessageNodes, modelInfo, context, signal, onGenerate, keepLate }: PictureRequest,
 ): Promise<Error | undefined> {
   const [{ messages }, { useImageGeneration }] = await Promise.all([
-    contextShieldScopedMessages({ ...context, lineageMessageNodes, signal }),
+    contextShieldScopedMessages({ ...context, contextMessageWindowCount: findMessageLimit(context, lineageMessageNodes), lineageMessageNodes, signal }),
     import('#ui/models/images/useImageGeneration.ts'),
   ])
   signal.throwIfAborted()
