@@ -66,14 +66,14 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
     const parent = tree.findNodeInTree(id)
     if (!parent)
       return failure('Parent message not found for crew response')
-    const lastUserMessage = tree.collectLineageMessageNodesInTree(parent.id).findLast(({ role }) => role === USER_ROLE)
-    if (!lastUserMessage)
+    const { crewContext, personaContext } = request.extras
+    const goesOn = crewContext?.contextMode === 'contextual' && parent.role === ASSISTANT_ROLE
+    // The user may have corrected the question since a member was asked.
+    const asked = tree.collectLineageMessageNodesInTree(parent.id).findLast(isUserPrompt)
+    if (!goesOn && !asked)
       return failure('No parent user message found for crew response')
 
-    const { crewContext, personaContext } = request.extras
-    const question = crewContext?.contextMode === 'contextual' && parent.role === ASSISTANT_ROLE
-      ? buildCrewContinuationPrompt(personaContext?.name || undefined)
-      : getMessageContentText(lastUserMessage.content)
+    const question = goesOn ? buildCrewContinuationPrompt(personaContext?.name || undefined) : getMessageContentText(asked?.content)
     const hidden = await replies.appendUserMessage(parent, question, request, { visibility: 'hidden', extras: { hiddenFromCrewContext: true } })
     if (hidden.isErr)
       return Result.err(hidden.error)

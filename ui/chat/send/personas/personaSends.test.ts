@@ -261,6 +261,17 @@ it('lets the mentioned members of a crew answer one after the other, each from i
   expect(split.leafNode!.extras).toMatchObject({ personaContext: { id: 'Ada' } })
 })
 
+it('asks a crew the question as its user has corrected it', async () => {
+  const { session, split, triggerResponses } = await openChat()
+  session.activeConversation.isCrewSession = true
+  answer({ activeCrew: () => ({ id: 'crew', responseMode: 'auto', personas: [{ personaId: 'Ada', shouldRespond: true, persona: persona('Ada') }] }) as unknown as Crew })
+  await split.submitAndSync({ prompt: 'Worth 9000?' })
+  await world.untilIdle(split)
+  await split.tree.updateMessageNode(split.tree.messageTree!.children[0]!.id, { content: [{ type: 'text', text: 'Worth 4000?' }] })
+  await triggerResponses()
+  expect(world.chatRequests()[1].messages.at(-1)).toEqual({ role: 'user', content: 'Worth 4000?' })
+})
+
 it('silences a crew when one of its answers is stopped, and goes on with that one when asked', async () => {
   const { session, split, splitId } = await openChat('m-slow')
   session.activeConversation.isCrewSession = true
