@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { ask, desktop, openAgent } from '#test/agentWorld.ts'
 import { cleanupSplitState } from '#ui/chat/session/splitState.ts'
 import { provideToasts } from '#ui/core/notices/toast.ts'
-import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
+import { archiveConversationTexts, fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
 import { fetchChatSplitMessages } from '#ui/data/conversations/messages.ts'
 import { lastFolder, recentFolders, trustedFolders } from '../agents/lastChoices.ts'
 import { useBranchDraft } from '../git/useBranchDraft.ts'
@@ -135,4 +135,16 @@ it('tells who looks at another conversation why an agent did not start', async (
   start.resolve()
   expect(await isTaken).toBe(false)
   await vi.waitFor(() => expect(toasts.value).toMatchObject([{ description: 'Tidy up: No login' }]))
+})
+
+it('brings a conversation back from the archive for a prompt, also when another one is open', async () => {
+  const { agent, session } = await openAgent()
+  await ask(agent, 'One')
+  const { id } = session.activeConversation
+  const archivedAt = async () => (await fetchConversationTextById(id)).unwrap()?.archivedAt
+  await archiveConversationTexts([id], '2026-01-01 00:00:00')
+  const isTaken = agent.sendPrompt({ prompt: 'Two' })
+  session.startTransientConversation({})
+  expect(await isTaken).toBe(true)
+  expect(await archivedAt()).toBeNull()
 })

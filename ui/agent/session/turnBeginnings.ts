@@ -10,6 +10,7 @@ import type { SplitSetup } from './splitSetup.ts'
 import type { AgentModeMessageData } from './turnEvents.ts'
 import { createOrder } from '#shared/createOrder.ts'
 import { untilAborted } from '#shared/untilAborted.ts'
+import { restoreIfArchived } from '#ui/chat/conversationActions/restoreIfArchived.ts'
 import { provisionalTitleOf } from '#ui/chat/send/conversationTitle.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
@@ -198,6 +199,7 @@ export function createTurnBeginnings({ splitId, session, setup, messages }: Turn
     messages.forgetRollback()
     const userMessage = answeredId ? leaf : await appendPrompt(leaf, prompt, attachments, persona, place)
     const reply = await appendReply(userMessage, info, place)
+    await restoreIfArchived(ids.conversationId)
     async function work(): Promise<SendPromptAnswer> {
       if (signal.aborted)
         return { stopReason: 'cancelled' }

@@ -5,25 +5,16 @@ import type { MessageNode } from '../tree/messageNode.ts'
 import type { MessageChanges } from '../tree/useMessageTree.ts'
 import type { SendContext, SendRequest } from './sendRequest.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
-import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
-import { fetchConversationTextById } from '#ui/data/conversations/conversationTexts.ts'
-import { restoreAndTell } from '../conversationActions/restoreAndTell.ts'
+import { restoreIfArchived } from '../conversationActions/restoreIfArchived.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 import { ensureChatSplitRow, restoreRows } from './ensureRows.ts'
 import { isComment, visibilityOfReply, visibilityOfUserMessage } from './modelContext.ts'
 
 const failure = (message: string) => Result.err(new Error(message))
-
-/** A new message takes its conversation out of the archive, also when no model answers or the user has opened another chat. */
-async function restoreIfArchived(conversationId: string): Promise<void> {
-  const archivedAt = (await fetchConversationTextById(conversationId)).unwrap(row => row?.archivedAt, () => undefined)
-  if (archivedAt)
-    await restoreAndTell(conversationId, t('conversation.archive.autoUnarchivedToast'))
-}
 
 const toolsets = ({ toolsContext }: ExtraContext): MessageChanges => ({ toolsetsInfo: copyRecord(toolsContext?.toolsetsInfo) ?? null })
 

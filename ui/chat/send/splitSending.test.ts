@@ -9,6 +9,7 @@ import { schemaAttachments } from '#ui/data/schema/schema.ts'
 import { useSplitPrompt } from '../session/splitState.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
 import { useStoredPrompt } from '../split/useStoredPrompt.ts'
+import { useEditedBranches } from './editedBranches.ts'
 import { useSplit } from './split.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
@@ -129,6 +130,16 @@ it('takes a conversation out of the archive with any new message, also when no m
   await split.submitAndSync({ prompt: 'Noted', asAssistant: true })
   await world.untilIdle(split)
   expect(await archivedAt()).toBeNull()
+
+  await split.submitAndSync({ prompt: 'Go' })
+  await world.untilIdle(split)
+  const { continueGeneration, resendMessage } = useEditedBranches(split)
+  for (const answerAgain of [continueGeneration, () => resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)]) {
+    await archiveConversationTexts([id], '2026-01-01 00:00:00')
+    expect(await answerAgain()).toBe(true)
+    await world.untilIdle(split)
+    expect(await archivedAt()).toBeNull()
+  }
 
   await archiveConversationTexts([id], '2026-01-01 00:00:00')
   const areRead = Promise.withResolvers<void>()

@@ -9,6 +9,7 @@ import { nextTick } from 'vue'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { Result } from '#ui/core/result.ts'
+import { restoreIfArchived } from '../conversationActions/restoreIfArchived.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
 import { buildModelContext, isComment } from './modelContext.ts'
@@ -93,7 +94,10 @@ export function useSplitReplies(place: ReturnType<typeof placeOfSplit>, turn: Re
       return failure('Parent user message not found for resend')
     const previousMetrics = parent.children.at(-1)?.responseMetricsInfo?.current
     const reply = await messages.appendReply(parent, request)
-    return reply.isErr ? Result.err(reply.error) : fillReply(reply.value, parent, request, { previousMetrics })
+    if (reply.isErr)
+      return Result.err(reply.error)
+    await restoreIfArchived(place.conversationId)
+    return fillReply(reply.value, parent, request, { previousMetrics })
   }
 
   /** More of a reply, written where it ended. */
@@ -108,6 +112,7 @@ export function useSplitReplies(place: ReturnType<typeof placeOfSplit>, turn: Re
     if (marked?.isErr || !reply)
       return marked?.isErr ? Result.err(marked.error) : failure('Message not found')
     request.onStreamingNodeCreated?.(id)
+    await restoreIfArchived(place.conversationId)
     return fillReply(reply, prompt, request, { doContinue: true, previousMetrics: reply.responseMetricsInfo?.current })
   }
 

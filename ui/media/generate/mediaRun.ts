@@ -4,6 +4,7 @@ import type { MediaRun, MediaSession } from '../session/mediaSession.ts'
 import type { MediaStudioHistoryItem, MediaStudioPromptEntry, NewOutput } from '../session/mediaState.ts'
 import type { MediaOutcome } from './mediaRequest.ts'
 import { useEventBus } from '@vueuse/core'
+import { restoreIfArchived } from '#ui/chat/conversationActions/restoreIfArchived.ts'
 import { useSplitTurn } from '#ui/chat/send/splitTurn.ts'
 import { setSplitStreamingFlag } from '#ui/chat/send/streamingSplits.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
@@ -165,6 +166,7 @@ export async function runMedia(session: MediaSession, entry: MediaStudioPromptEn
     if (!await storeSession(session, title))
       return warn(t('mediaStudio.errors.notStored'), 2500)
     const { conversationId } = session
+    await restoreIfArchived(conversationId)
     await runJob({ name: t('mediaStudio.run.job', { title }), writesInto: [conversationId, splitId] }, async ({ signal: leaving }) => {
       session.failure = undefined
       const run: MediaRun = {
