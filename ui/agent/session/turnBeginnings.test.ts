@@ -137,7 +137,7 @@ it('tells who looks at another conversation why an agent did not start', async (
   await vi.waitFor(() => expect(toasts.value).toMatchObject([{ description: 'Tidy up: No login' }]))
 })
 
-it('brings a conversation back from the archive for a prompt, also when another one is open', async () => {
+it('brings a conversation back from the archive for a prompt and for a question, also when another one is open', async () => {
   const { agent, session } = await openAgent()
   await ask(agent, 'One')
   const { id } = session.activeConversation
@@ -147,4 +147,8 @@ it('brings a conversation back from the archive for a prompt, also when another 
   session.startTransientConversation({})
   expect(await isTaken).toBe(true)
   expect(await archivedAt()).toBeNull()
+
+  await archiveConversationTexts([id], '2026-01-01 00:00:00')
+  desktop.emit('permissionRequest', { sessionId: 's1', requestId: 'r', options: [] })
+  await vi.waitFor(async () => expect(await archivedAt()).toBeNull())
 })

@@ -2,7 +2,9 @@ import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import type { AgentModeMembers, AgentModeRememberedSession } from './agentModeMembers.ts'
 import { computed, shallowRef, watchEffect } from 'vue'
 import { ASK_MODE_ID, mapToAgentMode } from '#shared/agents/sessionModes.ts'
+import { restoreIfArchived } from '#ui/chat/conversationActions/restoreIfArchived.ts'
 import { askingSplitIds } from '#ui/chat/send/streamingSplits.ts'
+import { placeOfSplit } from '#ui/chat/split/placeOfSplit.ts'
 import { defineScopedStore } from '#ui/chat/split/scopedStore.ts'
 import { commandsOf, firstModeOf, modesOf } from '../agents/agentOffers.ts'
 import { AgentRequestError, requestAgents } from '../agents/requestAgents.ts'
@@ -25,11 +27,16 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
     onCleanup(() => askingSplitIds.delete(splitId))
   })
 
+  const place = placeOfSplit(splitId)
   const session = createSplitSession(splitId, {
     onUpdate: update => turns.record(update),
     onModeChange: modeId => setup.takeMode(modeId),
     onSettingsChange: session => setup.takeModel(session),
-    onPermission: request => permissions.value = [...dropPermission(request.requestId), request],
+    onPermission(request) {
+      permissions.value = [...dropPermission(request.requestId), request]
+      // In the archive nothing would tell that the agent waits.
+      void restoreIfArchived(place.conversationId)
+    },
     onPermissionEnd: dropPermission,
     onEnd: () => permissions.value = [],
   })
