@@ -1,6 +1,7 @@
 import type { KnowledgeStackQuerySettings } from '#ui/data/schema/knowledgeRecords.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import { logDebug, logError } from '#ui/core/log/log.ts'
+import { chunksForOthers } from '#ui/data/conversations/chunksForOthers.ts'
 import { findConversationTextMessageKnowledgeStackChunksById } from '#ui/data/conversations/messageSideRows.ts'
 import { buildKnowledgeStackContextPrompt, buildRTDContextPrompt, buildRTDErrorPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { storedSearches } from '../split/storedSearches.ts'
@@ -63,11 +64,6 @@ interface StoredChunk {
   metadata?: { itemId?: string }
 }
 
-/** Files and stacks are often named for people. The id still tells which chunks come from the same document. */
-function withoutNames({ knowledgeStackId, chunkText, text, similarity, metadata }: StoredChunk): StoredChunk {
-  return { knowledgeStackId, chunkText, text, similarity, metadata: { itemId: metadata?.itemId } }
-}
-
 function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity, metadata }: StoredChunk): string {
   const attributes = [
     ` source="${(knowledgeStackName ?? stackName ?? '').replaceAll('"', '&quot;')}"`,
@@ -92,12 +88,13 @@ export async function makeKnowledgeStackChunksPayload(
     logError(`makeKnowledgeStackChunksPayload: Failed to get knowledge stack chunks: ${found.error}`)
     return undefined
   }
-  const chunks = (found.value?.chunks as StoredChunk[] | undefined)?.filter(({ knowledgeStackId = '' }) => stackIds?.includes(knowledgeStackId) ?? true)
-  const settings = found.value?.querySettings as KnowledgeStackQuerySettings | null | undefined
-  if (!chunks?.length || (onlyScrubbed && !settings?.enablePiiScrubbing))
+  if (!found.value)
     return undefined
-  const given = settings?.enablePiiScrubbing ? chunks.map(withoutNames) : chunks
-  const blocks = [...Map.groupBy(given, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
+  const chunks = (chunksForOthers(found.value) as StoredChunk[]).filter(({ knowledgeStackId = '' }) => stackIds?.includes(knowledgeStackId) ?? true)
+  const settings = found.value.querySettings as KnowledgeStackQuerySettings | null
+  if (chunks.length === 0 || (onlyScrubbed && !settings?.enablePiiScrubbing))
+    return undefined
+  const blocks = [...Map.groupBy(chunks, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
     .map(group => ['<KNOWLEDGE_STACK_CONTEXT>', '<CHUNKS>', ...group.map(chunkLines), '</CHUNKS>', '</KNOWLEDGE_STACK_CONTEXT>'].join('\n'))
   return buildKnowledgeStackContextPrompt(blocks.join('\n\n'), settings?.promptPrefix)
 }

@@ -437,6 +437,13 @@ it('keeps what a reply cites, names one search once, and tells nobody where file
   expect(text).toContain('contract.txt')
   expect(text).not.toContain('anna')
 
+  const named = { chunkText: 'text', knowledgeStackName: 'Letters of anna', metadata: { itemId: 'i', documentMetadata: { fileName: 'anna.txt' } } }
+  await db.update(schemaConversationTextMessageKnowledgeStackChunks).set({ chunks: [named], querySettings: { enablePiiScrubbing: true } })
+  await exportConversationAsJson('c')
+  const scrubbed = await files[1]!.text()
+  expect(scrubbed).toContain('"chunkText":"text"')
+  expect(scrubbed).not.toContain('anna')
+
   const read = async (file: File) => readConversationBundle(db, (await importConversationFile(file, {})).unwrap().id)
   const { messages: [, prompt, reply], realTimeData } = await read(files[0]!)
   expect(reply!.extras).toMatchObject({ sources })

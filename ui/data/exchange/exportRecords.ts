@@ -5,6 +5,7 @@ import type { AttachmentRow, ConversationTextMessageRow, LiveContextResultRow } 
 import type { AttachmentReference } from '../schema/selections.ts'
 import type { ConversationBundle } from './conversationBundle.ts'
 import { MACHINE_PATHS } from '#shared/channels/knowledgeArchives.ts'
+import { chunksForOthers } from '../conversations/chunksForOthers.ts'
 
 /** The version of the archives that this program writes. An archive with a higher first number may mean something else by the same words. */
 export const ARCHIVE_VERSION = '1.0.0'
@@ -145,7 +146,7 @@ export function toExportMessageRecord(message: ConversationTextMessageRow, rows:
     ...chunks && {
       knowledgeStackChunks: {
         searchQuery: chunks.searchQuery,
-        chunks: chunks.chunks?.map(withoutPaths) ?? null,
+        chunks: chunks.chunks && chunksForOthers(chunks).map(withoutPaths),
         totalChunksRetrieved: chunks.totalChunksRetrieved,
         querySettings: chunks.querySettings ?? undefined,
         extras: { ...chunks.extras, fullContentDocumentReferences: undefined },
