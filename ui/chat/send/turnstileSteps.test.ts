@@ -41,7 +41,7 @@ it.each([
   ['the model', ['of step'], {}],
   ['a persona', ['of Ada', 'of step'], { activePersona: (ada: PersonaRow) => ada }],
   ['a crew', ['of Ada', 'of step'], { activeCrew: (ada: PersonaRow) => ({ id: 'crew', responseMode: 'auto', personas: [{ personaId: 'Ada', shouldRespond: true, persona: ada }] }) }],
-])('asks with the choices of a step, whether %s answers', async (_, expected, answers) => {
+])('asks with the choices of a step, also for a second answer, whether %s answers', async (_, expected, answers) => {
   const choicesOf = (name: string) => ({
     partialToolsetsInfo: { toolsetIds: [name] },
     partialKnowledgeStacksInfo: { knowledgeStackIds: [name] },
@@ -57,11 +57,17 @@ it.each([
       return context
     } }],
   }))
-  const { run } = await openChat()
+  const { run, split } = await openChat()
   useActiveTextConversationSession().activeConversation.isCrewSession = 'activeCrew' in answers
   await run({ snapshotArgs: { prompt: 'one', partialModelInfo: modelOf('m-reason'), ...choicesOf('of step') } })
   expect(arrived).toEqual([expected, expected, expected])
-  expect(world.chatRequests().map(({ model }) => model)).toEqual(['m-reason'])
+  await run({ isMeta: true, type: 'r' })
+  expect(arrived.slice(3)).toEqual(arrived.slice(0, 3))
+  const [first, second] = world.chatRequests()
+  expect(first).toMatchObject({ model: 'm-reason' })
+  expect(second).toEqual(first)
+  const { children } = split.tree.findNodeInTree(split.leafNode!.branchParentId!)!
+  expect(children.map(({ extras }) => extras?.personaContext?.id)).toEqual(Array.from({ length: 2 }).fill(expected.length > 1 ? 'Ada' : undefined))
 })
 
 it('goes on with the answer and not with a persona\'s comment on it', async () => {

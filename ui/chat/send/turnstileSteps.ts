@@ -7,7 +7,7 @@ import type { usePersonaSends } from './personas/usePersonaSends.ts'
 import type { SendRequest } from './sendRequest.ts'
 import type { SplitSending } from './splitSending.ts'
 import { untilAborted } from '#shared/untilAborted.ts'
-import { ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
+import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
 import { logError } from '#ui/core/log/log.ts'
@@ -36,6 +36,8 @@ export interface TurnstileStep {
   wasCutOff?: boolean
   /** The user runs the step again: its prompt may have been answered by hand since. */
   hasFailed?: boolean
+  /** The step was answered and is to be answered once more. */
+  isRepeated?: boolean
 }
 
 interface StepServices {
@@ -94,14 +96,16 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       throw new Error(t('message.ended.empty'))
   }
 
-  /** The prompt that a failed attempt has left, which only needs another reply. */
-  function findFailedPrompt(text: string, { wasCutOff }: TurnstileStep): MessageNode | undefined {
+  /** The prompt that is written already and only needs another reply, such as one that a failed attempt has left. */
+  function findFailedPrompt(text: string, { wasCutOff, isRepeated }: TurnstileStep): MessageNode | undefined {
     const answer = split.tree.findLastAnswer()
     const { extras, branchParentId } = answer ?? {}
-    const wantsReply = hasFailed(answer) || (wasCutOff && extras?.status === 'aborted')
+    const wantsReply = isRepeated || hasFailed(answer) || (wasCutOff && extras?.status === 'aborted')
     const prompt = wantsReply && branchParentId ? split.tree.findNodeInTree(branchParentId) : undefined
     if (prompt?.role !== USER_ROLE)
       return undefined
+    if (isRepeated)
+      return prompt
     // A member of a crew answers what it alone was told; the user's own words stand above.
     const asked = split.tree.collectLineageMessageNodesInTree(prompt.id).findLast(isUserPrompt)
     return asked && getMessageContentText(asked.content) === text ? prompt : undefined
@@ -127,7 +131,8 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     if (type === 'c' && !await branches.continueGeneration({ messageInAction: answer, turnstileLifecycle: lifecycle }))
       throw new Error('Failed to continue Turnstile generation')
     if (type === 'r') {
-      const prompt = answer && split.tree.collectLineageMessageNodesInTree(answer.id).findLast(({ role }) => role === USER_ROLE)
+      const lastPrompt = answer && split.tree.collectLineageMessageNodesInTree(answer.id).findLast(({ role }) => role === USER_ROLE)
+      const prompt = lastPrompt && split.tree.findNodeInTree(lastPrompt.id)
       if (!prompt || !await branches.resendMessage(prompt, lifecycle))
         throw new Error('Failed to resend Turnstile message')
       assertHasAnswered()
@@ -212,6 +217,20 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   /** The message under which the failed reply of the last step stands, also after a reload. */
   const failedUnder = useSplitDraft(splitId, 'failed-step')
 
+  /** The last step that was answered, with the prompt above the answer. */
+  let answered: { step: TurnstileStep, promptId: string } | undefined
+
+  function noteAnswered(step: TurnstileStep): void {
+    const { role, branchParentId } = split.tree.findLastAnswer() ?? {}
+    // Some crews answer only when the user asks them to.
+    if (role === ASSISTANT_ROLE && branchParentId && !step.snapshotArgs?.sendAsRole)
+      answered = { step: { ...step, wasCutOff: false, hasFailed: false, isRepeated: true }, promptId: branchParentId }
+  }
+
+  /** "Regenerate" right after a step asks with the model, stacks and tools of the step. Once the page was left, the chat's own count. */
+  const findRepeated = ({ isMeta, type }: TurnstileStep): TurnstileStep | undefined =>
+    isMeta && type === 'r' && answered?.promptId === split.tree.findLastAnswer()?.branchParentId ? answered?.step : undefined
+
   async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
     if (step.isMeta)
       return runMetaStep(step.type, lifecycle)
@@ -223,6 +242,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     try {
       const text = await runPromptStep(step, lifecycle)
       assertHasAnswered()
+      noteAnswered(step)
       return text
     }
     catch (error) {
@@ -234,7 +254,8 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   /** Runs one step to its end and answers the text that it left; throws when it failed. Without a text it was stopped before it began. */
-  async function backfillAndSendMessageToAssistant(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
+  async function backfillAndSendMessageToAssistant(given: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
+    const step = findRepeated(given) ?? given
     // Meta steps, such as continuing a reply, hold the split themselves.
     const end = step.isMeta ? undefined : split.holdUntilStreaming()
     const signal = split.stopSignal()
