@@ -17,6 +17,7 @@ export const chat: Room = {
     { id: 'vapor', storedType: CONVERSATION_TEXT_TYPE_VAPOR, order: 20, flag: 'isVapor', mnemonic: 'v', icon: 'tabler:droplet' },
   ],
   commands: [{ name: 'toggleMiniMap', section: 'settings', icon: 'tabler:map', keywords: ['map', 'messages', 'overview'], execute: toggleMiniMap }],
+  answers: { changedChoices: (...args) => import('./session/projectChoices.ts').then(m => m.changedChoices(...args)) },
   squadTasks: ['autoTitleGeneration', 'contextShieldSummaryGeneration'],
   pages: [{ path: '/c/t/:conversationId', layout: 'shell', page: () => import('./page/ConversationPage.vue') }],
   composer: [

@@ -1,9 +1,7 @@
-import type { inheritOptions } from '#ui/data/projects/inheritedOptions.ts'
+import type { InheritedOptions, ProjectChoices } from '#ui/data/projects/inheritedOptions.ts'
 import type { KnowledgeStacksInfo } from '#ui/data/schema/selections.ts'
-import type { SplitAttributes } from './chatSplit.ts'
+import { isSameContent } from '#ui/core/json.ts'
 import { isScrubbingWanted, resolveKnowledgeStacksQuerySettingsMode } from '../split/knowledgeStacksInfo.ts'
-
-type ProjectChoices = Pick<SplitAttributes, 'rtdInfo' | 'toolsetsInfo' | 'knowledgeStacksInfo' | 'liveContextsInfo'>
 
 const union = (lists: (readonly string[] | undefined)[]) => [...new Set(lists.flatMap(ids => ids ?? []))]
 
@@ -17,7 +15,7 @@ async function joinStacks(choices: KnowledgeStacksInfo[]): Promise<KnowledgeStac
 }
 
 /** What a project and those above it choose for new conversations: all that any of them names, with the settings of the innermost. */
-export async function projectChoices(inherited: ReturnType<typeof inheritOptions>): Promise<ProjectChoices> {
+export async function projectChoices(inherited: InheritedOptions): Promise<ProjectChoices> {
   const { inheritedToolsetsInfo: toolsets, inheritedKnowledgeStacksInfo: stacks, inheritedLiveContextsInfo: liveContexts, currentProject } = inherited
   const toolsetIds = union(toolsets.map(info => info.toolsetIds))
   const liveContextIds = union(liveContexts.map(info => info.liveContextIds))
@@ -27,4 +25,11 @@ export async function projectChoices(inherited: ReturnType<typeof inheritOptions
     knowledgeStacksInfo: await joinStacks(stacks),
     liveContextsInfo: liveContextIds.length > 0 ? { ...liveContexts.at(-1), liveContextIds } : null,
   }
+}
+
+/** What a chat takes over when its project has changed, or is another one: all that it had from there. What its user has chosen stays. */
+export async function changedChoices(chosen: Partial<ProjectChoices>, before: InheritedOptions, now: InheritedOptions): Promise<Partial<ProjectChoices>> {
+  const [former, next] = await Promise.all([projectChoices(before), projectChoices(now)])
+  const keys = (Object.keys(next) as (keyof ProjectChoices)[]).filter(key => !isSameContent(next[key], former[key]) && isSameContent(chosen[key], former[key]))
+  return Object.fromEntries(keys.map(key => [key, next[key]]))
 }

@@ -1,3 +1,4 @@
+import type { SplitAttributes } from '../session/chatSplit.ts'
 import { useEventBus } from '@vueuse/core'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
@@ -27,22 +28,32 @@ it('takes neither files nor instructions along into a new conversation from a pr
   await vi.waitFor(() => expect([options.currentProjectAttachments, options.currentSystemPrompt]).toEqual([[], null]))
 })
 
-it('follows its conversation into another project, unless its user has written a prompt', async () => {
+it('follows its conversation into another project, but for what its user has chosen', async () => {
   const projects = useConversationTextProjectsStore()
-  const idOf = async (text: string) => (await projects.saveConversationTextProject({ name: text, systemPrompt: { text } })).unwrap().id
-  const [from, to] = [await idOf('Old'), await idOf('New')]
+  const idOf = async (text: string, choices: object) => (await projects.saveConversationTextProject({ name: text, systemPrompt: { text }, ...choices })).unwrap().id
+  const from = await idOf('Old', { toolsetsInfo: { toolsetIds: ['old'] } })
+  const to = await idOf('New', { toolsetsInfo: { toolsetIds: ['new'] }, rtdInfo: { isEnabled: true, provider: 'paid' } })
   const session = useActiveTextConversationSession()
   session.startTransientConversation({ projectId: from })
-  const ids = [session.availableSplits[0]!.id, (await session.addNewSplit()).id]
-  const [follower, other] = ids.map(useChatSplitOptions)
-  for (const options of [follower!, other!])
-    await options.loadChatSplit({ projectId: from })
+  await session.untilInherited()
+  const ids = [session.availableSplits[0]!.id, (await session.addNewSplit()).id, (await session.addNewSplit()).id]
+  const [, other, spoken] = ids.map(useChatSplitOptions)
+  for (const id of ids)
+    await useChatSplitOptions(id).loadChatSplit({ projectId: from })
   other!.updateCurrentSystemPrompt('Mine')
+  await session.setChatSplitAttributesByKey(ids[1]!, 'toolsetsInfo', { toolsetIds: ['mine'] })
+  // A persona has answered here.
+  spoken!.updateCurrentSystemPrompt('Old\n\nI am Ada.')
+  await session.setChatSplitAttributesByKey(ids[2]!, 'extras', { promptBeforePersona: { text: 'Old', joined: 'I am Ada.' } })
   await session.saveActiveConversation()
   await Result.orThrow(projects.moveConversationToProject(session.activeConversation.id, to))
-  await vi.waitFor(() => expect([follower, other].map(options => options!.currentSystemPrompt?.text)).toEqual(['New', 'Mine']))
-  const stored = await Promise.all(ids.map(async id => (await fetchConversationTextChatSplitById(id)).unwrap()!.systemPrompt?.text))
-  expect(stored).toEqual(['New', 'Mine'])
+
+  const choicesOf = ({ systemPrompt, toolsetsInfo, rtdInfo, extras }: SplitAttributes) =>
+    [systemPrompt?.text, toolsetsInfo?.toolsetIds[0], rtdInfo, extras?.promptBeforePersona]
+  const expected = [['New', 'new', null, undefined], ['Mine', 'mine', null, undefined], ['New', 'new', null, undefined]]
+  await vi.waitFor(() => expect(session.availableSplits.map(choicesOf)).toEqual(expected))
+  expect(ids.map(id => useChatSplitOptions(id).currentSystemPrompt?.text)).toEqual(['New', 'Mine', 'New'])
+  expect(await Promise.all(ids.map(async id => choicesOf((await fetchConversationTextChatSplitById(id)).unwrap()!)))).toEqual(expected)
 })
 
 it('takes over in an unsaved chat what its project now chooses, unless its user has chosen', async () => {

@@ -1,9 +1,9 @@
-import type { inheritOptions } from '#ui/data/projects/inheritedOptions.ts'
+import type { InheritedOptions } from '#ui/data/projects/inheritedOptions.ts'
 import type { ModelCallSettings, ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { ConversationTextChatSplitRow, ConversationTextProjectRow } from '#ui/data/schema/schema.ts'
 import type { AttachmentReference, DynamicAttachmentSelection, SystemPrompt } from '#ui/data/schema/selections.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
-import type { SplitAttributes } from '../session/chatSplit.ts'
+import type { ChatSplit, SplitAttributes } from '../session/chatSplit.ts'
 import { useEventBus } from '@vueuse/core'
 import { onScopeDispose, ref, watch } from 'vue'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
@@ -15,7 +15,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { isInherited } from '#ui/data/projects/inheritedOptions.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
-import { projectChoices } from '../session/projectChoices.ts'
+import { changedChoices } from '../session/projectChoices.ts'
 import { useSplitPrompt } from '../session/splitState.ts'
 import { setSystemPromptOfTree, useMessageTree } from '../tree/useMessageTree.ts'
 import { completeModelInfo, fetchSavedCallSettings, isCompleteModelInfo, isSameModel } from './callSettings.ts'
@@ -23,8 +23,6 @@ import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
 import { defineScopedStore } from './scopedStore.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
 import { useSplitSync } from './useSplitSync.ts'
-
-type InheritedOptions = ReturnType<typeof inheritOptions>
 
 export interface LoadedSplitOptions {
   modelInfo: ModelInfo | null
@@ -49,6 +47,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   let writtenSystemPrompt = 'null'
   let isLoaded = false
 
+  const findSplit = () => session.availableSplits.find(({ id }) => id === splitId)
   const writeSplit = <K extends keyof SplitAttributes>(key: K, value: SplitAttributes[K]) => session.setChatSplitAttributesByKey(splitId, key, value)
 
   // Neighbours may be added and removed while the split is open.
@@ -127,13 +126,16 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
 
   /** Where the user has chosen nothing, a new split follows its project. */
   async function followProject(before: InheritedOptions, now: InheritedOptions): Promise<void> {
-    const [former, next] = await Promise.all([projectChoices(before), projectChoices(now)])
-    const split = session.availableSplits.find(({ id }) => id === splitId)
-    for (const [name, value] of Object.entries(next)) {
-      const key = name as keyof typeof former
-      if (!isSameContent(value, former[key]) && isSameContent(split?.[key], former[key]))
-        void writeSplit(key, value)
+    const { extras = null } = findSplit() ?? {}
+    if (!isSameContent(before.inheritedSystemPrompt, now.inheritedSystemPrompt)
+      && isInherited({ systemPrompt: currentSystemPrompt.value, extras }, before.inheritedSystemPrompt)) {
+      currentSystemPrompt.value = copyRecord(now.inheritedSystemPrompt)
+      if (extras?.promptBeforePersona)
+        void writeSplit('extras', { ...extras, promptBeforePersona: undefined })
     }
+    const choices = await changedChoices(findSplit() ?? {}, before, now)
+    for (const [key, value] of Object.entries(choices))
+      void writeSplit(key as 'rtdInfo', value as ChatSplit['rtdInfo'])
     if (isSameContent(before.inheritedModelInfo, now.inheritedModelInfo))
       return
     const { modelInfo } = modelStore.languageModelInfo
@@ -142,16 +144,26 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
       await modelStore.loadLanguageModelInfo(model)
   }
 
+  /** The conversation has moved into another project, which has changed the split's row. The user may have left a split that is still sending, and comes back to it. */
+  async function followConversation(conversationId: string, projectId: string | null | undefined): Promise<void> {
+    const row = (await fetchConversationTextChatSplitById(splitId)).unwrap(row => row, () => undefined)
+    if (row?.conversationId !== conversationId)
+      return
+    Object.assign(findSplit() ?? {}, row)
+    writtenSystemPrompt = JSON.stringify(row.systemPrompt)
+    currentSystemPrompt.value = copyRecord(row.systemPrompt)
+    await loadProject(projectId)
+  }
+
   onScopeDispose(useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).on(async ({ conversationId, projectId }) => {
-    const { activeConversation } = session
-    if (![undefined, activeConversation.id].includes(conversationId) || !session.availableSplits.some(({ id }) => id === splitId))
+    if (conversationId)
+      return followConversation(conversationId, projectId)
+    if (!findSplit())
       return
     const before = inherited
-    const now = await loadProject(conversationId ? projectId : activeConversation.projectId)
-    // Stored conversations keep their system prompt, unless they themselves have moved.
-    if ((conversationId || activeConversation.isTransient) && isInherited(currentSystemPrompt.value, before?.inheritedSystemPrompt ?? null))
-      currentSystemPrompt.value = copyRecord(now.inheritedSystemPrompt)
-    if (before && activeConversation.isTransient)
+    const now = await loadProject(session.activeConversation.projectId)
+    // Stored conversations keep what they have.
+    if (before && session.activeConversation.isTransient)
       await followProject(before, now)
   }))
 

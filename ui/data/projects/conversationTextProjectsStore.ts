@@ -8,10 +8,12 @@ import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { openConversationId } from '#ui/core/conversations/openConversation.ts'
 import { i18n } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
+import { answerOf } from '#ui/core/room.ts'
 import { collectTreeLineage, isTreeNodeBelow } from '#ui/core/treeNodes.ts'
 import { fetchChatSplitsOfConversation, updateConversationTextChatSplit } from '../conversations/chatSplits.ts'
 import { fetchConversationTextById, updateConversationText } from '../conversations/conversationTexts.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '../folders.ts'
+import { SPLIT_CHOICES } from '../schema/splitChoices.ts'
 import { SETTINGS_KEYS } from '../settings/settingKeys.ts'
 import { useSettingsStore } from '../settings/settingsStore.ts'
 import { useConversationRemoval } from './conversationRemoval.ts'
@@ -128,9 +130,15 @@ export const useConversationTextProjectsStore = defineStore('conversationTextPro
     const [before, now] = await Promise.all([stored?.projectId ?? '', projectId].map(collectInheritedOptions))
     const moved = await updateConversationText(conversationId, { projectId })
     if (moved.isOk) {
-      for (const { id, systemPrompt } of await fetchChatSplitsOfConversation(conversationId, ['id', 'systemPrompt'])) {
-        if (isInherited(systemPrompt, before!.inheritedSystemPrompt))
-          await updateConversationTextChatSplit(id, { systemPrompt: now!.inheritedSystemPrompt })
+      for (const split of await fetchChatSplitsOfConversation(conversationId, ['id', 'systemPrompt', 'extras', ...SPLIT_CHOICES])) {
+        const { rtdInfo, ...choices } = await answerOf('changedChoices')?.(split, before!, now!) ?? {}
+        await updateConversationTextChatSplit(split.id, {
+          ...choices,
+          // Web search may cost money, so a move never switches it on.
+          ...rtdInfo === null && { rtdInfo },
+          // A persona joins its text to the new prompt with its next answer.
+          ...isInherited(split, before!.inheritedSystemPrompt) && { systemPrompt: now!.inheritedSystemPrompt, extras: { promptBeforePersona: undefined } },
+        })
       }
       removeConversationNodes([conversationId])
       await insertConversationTextInProjectTree(moved.value)

@@ -1,5 +1,6 @@
 import type { SystemPrompt } from '#ui/data/schema/selections.ts'
 import { watch } from 'vue'
+import { ownSystemPrompt } from '#ui/data/projects/inheritedOptions.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from '../../split/chatSplitOptions.ts'
 import { defineScopedStore } from '../../split/scopedStore.ts'
@@ -21,9 +22,10 @@ export const usePromptBeforePersona = defineScopedStore((splitId) => {
     if (!before)
       return
     // The options may still be loading.
-    const [start, end] = (options.currentSystemPrompt ?? findSplit()?.systemPrompt)?.text.split(before.joined) ?? []
-    if (end !== undefined)
-      options.updateCurrentSystemPrompt([start!.trim(), end.trim()].filter(Boolean).join('\n\n') || before.text)
+    const text = (options.currentSystemPrompt ?? findSplit()?.systemPrompt)?.text ?? ''
+    const own = ownSystemPrompt(text, before)
+    if (own !== text)
+      options.updateCurrentSystemPrompt(own)
     void remember()
   }
   watch([() => choices.chosen.personaInfo?.id, () => choices.chosen.personaInfo?.isAutoResponder], part)
