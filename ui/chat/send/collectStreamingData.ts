@@ -66,7 +66,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
   const searches = rtdInfo?.isEnabled || hasStacks
   const searchModel = (searches && (await useModelSquadStore().findValidModelSquadAssignmentByTask('realTimeDataPromptSynthesis'))?.modelInfo) || modelInfo
   const projectContext = collectProject(options, attachmentsPath, extras.projectContext)
-  const userPersona = await answerOf('findUserPersona')?.(splitId, extras.userPersonaContext)
+  const userPersona = await answerOf('findUserPersona')?.(splitId)
   const jinaApiKey = searches ? await answerOf('findSearchApiKey')?.() : undefined
 
   return Result.ok({
@@ -80,7 +80,7 @@ export async function collectStreamingData({ splitId, prompt, extras = {}, model
       liveContextsContext,
       knowledgeStacksContext: { ...hasStacks && { knowledgeStacksInfo }, modelInfo: searchModel },
       attachmentsContext: collectAttachments(extras.attachmentsContext?.attachments, attachmentsPath, dynamicSelection),
-      userPersonaContext: userPersona?.context ?? extras.userPersonaContext,
+      userPersonaContext: userPersona?.context,
       userPersonaDetailsById: userPersona?.detailsById,
       combinedEnvVars: useEnvironmentsStore().getCombinedEnvVars(),
       // The split's own prompt is what a persona's is merged with, and what the summary of a context shield follows.

@@ -14,7 +14,6 @@ import { answerOf } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
 import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
 import { findChosenModel } from '../split/findChosenModel.ts'
-import { useSplitChoices } from '../split/splitChoices.ts'
 import { followedChild } from '../tree/messageNode.ts'
 import { editDraftKey, editedContent } from './editedContent.ts'
 import { reasonOfEnd } from './replyOutcome.ts'
@@ -130,12 +129,10 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     const parent = parentOf(original)
     if (!parent)
       return failure('Parent node not found')
-    // A bookmark and a branch's name belong to the old prompt alone.
+    // A bookmark and a branch's name belong to the old prompt alone. The new one is sent as who the user is now.
     const { userPersonaContext, isBookmarked, branchLabel, ...extras } = original.extras ?? {}
-    // The prompt's own user persona counts only if none was ever chosen in this split.
-    const wasChosen = useSplitChoices(split.chatSplitId).wasChosen('userPersonaInfo')
     const { writer, files } = await findWriterOfAnswer(original)
-    const collected = await split.collect(undefined, { ...writer?.extras, ...userPersonaContext && !wasChosen && { userPersonaContext } }, writer?.modelInfo)
+    const collected = await split.collect(undefined, writer?.extras, writer?.modelInfo)
     if (collected.isErr)
       return Result.err(collected.error)
     const persona = collected.value.extras.userPersonaContext

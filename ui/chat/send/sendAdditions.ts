@@ -27,6 +27,8 @@ declare module '#ui/core/room.ts' {
   interface Room {
     /** What a prompt waits for before it is sent, such as files that are still being read. Aborted by Stop. */
     beforeSend?: ((splitId: string, signal: AbortSignal) => Promise<unknown>)[]
+    /** Runs when nothing holds a prompt back any more, right before its message is written. */
+    beforePrompt?: ((splitId: string) => Promise<unknown>)[]
     /** Runs once the user's message is written and has taken along what was chosen for it. */
     afterSend?: ((sent: SentPrompt) => unknown)[]
     /** Runs as soon as the empty reply exists. */
@@ -36,7 +38,7 @@ declare module '#ui/core/room.ts' {
     /** Stores the files that a model made, and answers all attachments that belong under the reply. */
     attachmentsOfReply: (media: ReplyMedia) => Promise<AttachmentReference[]>
     /** The user persona of a split, with the texts of its memories. */
-    findUserPersona: (splitId: string, given?: UserPersonaContext) => Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined>
+    findUserPersona: (splitId: string) => Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined>
     findSearchApiKey: () => Promise<string | undefined>
   }
 }

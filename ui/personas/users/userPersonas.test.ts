@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
+import { useSplit } from '#ui/chat/send/split.ts'
+import { cleanupSplitState } from '#ui/chat/session/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
@@ -48,6 +50,17 @@ it('begins a new chat as the default one, tells models of the memories, and lets
   await vi.waitFor(async () => expect([await storedIn(splitId), await storedIn(added)]).toEqual([null, null]))
   expect([findSplitUserPersona(splitId), store.defaultUserPersonaId]).toEqual([undefined, null])
   expect((await split.collect('And?')).unwrap().extras.userPersonaContext).toBeUndefined()
+
+  // An old prompt is edited as who the user is now.
+  const { id: conversationTextId } = session.activeConversation
+  await session.reset()
+  cleanupSplitState({ chatSplitId: splitId })
+  await session.loadConversation({ conversationTextId })
+  const reopened = await world.openSplit(splitId)
+  const { id: originalMessageId } = reopened.tree.messageTree!.children[0]!
+  await useSplit(splitId).branches.saveUserMessageAsBranch({ originalMessageId, editedContent: [{ type: 'text', text: 'Hi' }] })
+  expect(world.chatRequests()).toHaveLength(2)
+  expect(JSON.stringify(world.chatRequests()[1])).not.toContain('Mara')
 })
 
 it('lets the choice of nobody hold in a split that is added', async () => {

@@ -47,16 +47,15 @@ export async function restoreUserPersona(splitId: string): Promise<void> {
     await choices.load('userPersonaInfo', null)
 }
 
-/** For a request. What an earlier message knew of the user comes first, also when that user persona is gone. */
-export async function findUserPersona(
-  splitId: string,
-  given?: UserPersonaContext,
-): Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined> {
-  const id = given?.id ?? useSplitChoices(splitId).chosen.userPersonaInfo?.id
+/** For a request. */
+export async function findUserPersona(splitId: string): Promise<{ context: UserPersonaContext, detailsById: Record<string, string> } | undefined> {
+  const id = useSplitChoices(splitId).chosen.userPersonaInfo?.id
   const persona = id ? await useUserPersonasStore().findUserPersonaById(id) : undefined
-  const context = given ?? (persona && toUserPersonaContext(persona))
-  const detailsById = persona ? buildUserPersonaMemoryDetails(persona) : {}
+  if (!persona)
+    return undefined
+  const context = toUserPersonaContext(persona)
+  const detailsById = buildUserPersonaMemoryDetails(persona)
   // Many local models refuse every request that names a tool.
-  const retrievalToolName = Object.keys(detailsById).length > 0 ? context?.retrievalToolName : undefined
-  return context && { context: { ...context, retrievalToolName }, detailsById }
+  const retrievalToolName = Object.keys(detailsById).length > 0 ? context.retrievalToolName : undefined
+  return { context: { ...context, retrievalToolName }, detailsById }
 }
