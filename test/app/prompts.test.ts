@@ -14,9 +14,12 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
     await page.getByRole('option', { name: words, selected: true }).waitFor()
     await keyboard.press('Enter')
   }
-  const fillIn = async (value: string) => {
+  const typeIntoForm = async (value: string) => {
     await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=dialog]') && document.activeElement.tagName)).toBe('TEXTAREA')
     await keyboard.type(value)
+  }
+  const fillIn = async (value: string) => {
+    await typeIntoForm(value)
     await keyboard.press('Control+Enter')
   }
 
@@ -62,6 +65,17 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await pick('Compare Sources')
   await fillIn('Who is right?')
   await expect.poll(() => composer.inputValue()).toMatch(/^Compare the attached sources/)
+
+  // What was typed for the prompt is also sent without "Apply". There is no model yet, so the text stays in the composer.
+  await composer.fill('')
+  await keyboard.type('/')
+  await pick('Compare Sources')
+  await typeIntoForm('Who is wrong?')
+  await composer.click()
+  await keyboard.press('Control+End')
+  await keyboard.type(' Briefly!')
+  await keyboard.press('Enter')
+  await expect.poll(() => composer.inputValue()).toMatch(/^Compare the attached sources on this question: Who is wrong\?[^{]* Briefly!$/)
 
   // Backspace deletes the slash and closes the picker.
   await composer.fill('')

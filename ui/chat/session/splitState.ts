@@ -6,6 +6,9 @@ const LASTING_STATES = ['text-chat-user-prompt', 'is-streaming-message']
 /** The composer's text. It outlasts the split's state: what was typed and not sent waits for its conversation to be opened again. */
 export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
 
+/** Puts into the composer's text what was typed beside it for its variables. */
+export const usePromptFilling = (splitId: string) => useKeyedState<(text: string) => string>(`prompt-filling-${splitId}`, () => text => text)
+
 /** Something of the split is on its way to a model. */
 export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
 
