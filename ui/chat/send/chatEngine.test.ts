@@ -283,12 +283,14 @@ it('goes on with a reply under the system prompt, one click at a time', async ()
   useChatSplitOptions(splitId).updateCurrentSystemPrompt('Be brief.')
   await split.submitAndSync({ prompt: 'Hello' })
   await world.untilIdle(split)
+  // The limit may have cut the reply off.
+  useLanguageModelInfoStore(splitId).updateLanguageModelParams({ modelParams: { maxOutputTokens: 900 } })
   const { continueGeneration, saveUserMessageAsBranch } = useEditedBranches(split)
   const { id, branchParentId } = split.leafNode!
   const clicks = [continueGeneration(), continueGeneration(), saveUserMessageAsBranch({ originalMessageId: branchParentId!, editedContent: [] })] as const
   expect(await Promise.all(clicks)).toMatchObject([true, false, { isErr: true }])
   expect(world.chatRequests()).toHaveLength(2)
-  expect(world.chatRequests()[1].messages).toMatchObject([{ role: 'system', content: 'Be brief.' }, { content: 'Hello' }, { role: 'assistant' }])
+  expect(world.chatRequests()[1]).toMatchObject({ max_tokens: 900, messages: [{ role: 'system', content: 'Be brief.' }, { content: 'Hello' }, { role: 'assistant' }] })
   expect(split.leafNode!.id).toBe(id)
 })
 

@@ -13,7 +13,9 @@ import { Result } from '#ui/core/result.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
 import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
-import { findChosenModel } from '../split/findChosenModel.ts'
+import { isSameModel } from '../split/callSettings.ts'
+import { findChosenModel, firstChosen } from '../split/findChosenModel.ts'
+import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
 import { followedChild } from '../tree/messageNode.ts'
 import { editDraftKey, editedContent } from './editedContent.ts'
 import { reasonOfEnd } from './replyOutcome.ts'
@@ -101,11 +103,14 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
       reportContinueError()
       return false
     }
-    const present = await split.personas.findWriter(messageNode)
-    const writer = present?.extras.personaContext?.id === messageNode.extras?.personaContext?.id ? present : undefined
+    const speaker = await split.personas.findWriter(messageNode)
+    const writer = speaker?.extras.personaContext?.id === messageNode.extras?.personaContext?.id ? speaker : undefined
+    const present = firstChosen(writer?.modelInfo, useLanguageModelInfoStore(split.chatSplitId).languageModelInfo.modelInfo)
+    // The user may have raised the limit that has cut the reply off. The steps of a turnstile keep the settings that they were given.
+    const hasSettingsOfNow = !turnstileLifecycle && isSameModel(messageNode.modelInfo, present)
     // A crew's member continues with its present model, any other reply with the model that wrote it, if that still exists.
-    const ownModel = writer?.extras.crewContext && writer.modelInfo
-    const modelInfo = ownModel ?? (await findModelOf(messageNode)).unwrap(undefined, () => writer?.modelInfo)
+    const isPresent = (writer?.extras.crewContext && writer.modelInfo) || hasSettingsOfNow
+    const modelInfo = isPresent ? present : (await findModelOf(messageNode)).unwrap(undefined, () => present)
     const collected = await split.collect(undefined, writer?.extras, modelInfo)
     if (collected.isErr) {
       logError('Failed to collect streaming data', collected.error)
