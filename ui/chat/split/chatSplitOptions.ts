@@ -203,8 +203,14 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     return Result.ok({ modelInfo: modelStore.languageModelInfo.modelInfo, systemPrompt: currentSystemPrompt.value, conversationTextChatSplit: row })
   }
 
-  /** A split keeps its own settings for the model that it already had. */
+  /** The models that this split had before, with its own settings, the latest first. */
+  const formerModels: ModelInfo[] = []
+
+  /** A split keeps its own settings for each model that it already had. */
   async function updateLanguageModel(model: RegistryModel | null): Promise<void> {
+    const present = modelStore.languageModelInfo.modelInfo
+    if (present)
+      formerModels.unshift(present)
     if (!model) {
       await modelStore.updateLanguageModel(null)
       await writeSplit('modelInfo', null)
@@ -219,8 +225,9 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     const { modelInfo } = modelStore.languageModelInfo
     if (!isSameModel(modelInfo, model))
       return
-    if (isSameModel(saved, model))
-      await modelStore.loadLanguageModelInfo(saved)
+    const own = [saved, ...formerModels].find(former => isSameModel(former, model))
+    if (own)
+      await modelStore.loadLanguageModelInfo(own)
     await writeSplit('modelInfo', modelStore.languageModelInfo.modelInfo)
   }
 

@@ -28,6 +28,7 @@ it.each([
   const { id } = session.activeConversation
   await session.reset()
   await session.loadConversation({ conversationTextId: id })
+  await world.openSplit(splitId, 'm-reason')
   await world.openSplit(splitId)
   expect(store().languageModelInfo.modelInfo).toMatchObject({ ...chosen, modelParams: { ...chosen.modelParams, numCtx } })
 })
