@@ -223,6 +223,15 @@ it('takes no prompt while it sums up what a shield hides, until it is done or st
   expect(await summarized).toBe(false)
   expect(split.isBusy).toBe(false)
   expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toEqual({ isEnabled: false, isSummarizing: false })
+
+  const { changeShield, shieldMessage } = useSplit(splitId).shield
+  await changeShield(leaf, { isEnabled: true })
+  const summarizedAgain = shieldMessage(leaf, true)
+  await vi.waitFor(() => expect(world.chatRequests()).toHaveLength(2))
+  await changeShield(leaf, { isEnabled: false })
+  split.stopStreaming()
+  expect(await summarizedAgain).toBe(false)
+  expect(split.tree.findNodeInTree(leaf.id)!.contextShieldInfo).toMatchObject({ isEnabled: false })
 })
 
 it('never says two things in a row to a model that is asked about a prompt', async () => {
@@ -243,6 +252,7 @@ it('keeps the summary that its user has written while a model was still at one',
   const { split, actions, fork } = await openBranchedChat()
   const summarizing = actions.applyMessageAction('SET_CONTEXT_SHIELD_SUMMARY', fork)
   await vi.waitFor(() => expect(split.tree.findNodeInTree(fork.id)!.contextShieldInfo?.isSummarizing).toBe(true))
+  expect(split.isBusy).toBe(true)
   await actions.applyMessageAction('EDIT_CONTEXT_SHIELD_SUMMARY', { ...fork, contextSummary: 'My own' })
   await summarizing
   expect(split.tree.findNodeInTree(fork.id)!.contextShieldInfo).toMatchObject({ contextSummary: 'My own', isSummarizing: false })

@@ -120,7 +120,7 @@ export function useMessageActions(chatSplitId: string) {
     REMOVE_CONTEXT_SHIELD: announce('SYNC_CONTEXT_SHIELD', false),
     CLEAR_CONTEXT_SHIELD_SUMMARY: node => shield().changeShield(node, { contextSummary: '', isSummarizing: false }),
     EDIT_CONTEXT_SHIELD_SUMMARY: (node, { contextSummary }) => contextSummary === undefined ? undefined : shield().changeShield(node, { contextSummary }),
-    SET_CONTEXT_SHIELD_SUMMARY: node => shield().generateMessageContextShieldSummary(node),
+    SET_CONTEXT_SHIELD_SUMMARY: node => shield().shieldMessage(node, true),
     HIDE: node => hide([node]),
     UNHIDE: node => changeVisibility([node], null),
     ISOLATE_CONTEXT: node => changeVisibility([node], 'isolatedContext'),

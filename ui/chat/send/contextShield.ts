@@ -71,7 +71,9 @@ export function useContextShield(split: SplitSending) {
       await changeShield(node, { isEnabled: true })
       if (!summarize || await generateMessageContextShieldSummary(node))
         return true
-      await changeShield(tree.findNodeInTree(node.id) ?? node, { isEnabled: wasEnabled })
+      // A shield that was there before stays as it is now: the user may have disabled it meanwhile.
+      if (!wasEnabled)
+        await changeShield(tree.findNodeInTree(node.id) ?? node, { isEnabled: false })
       return false
     }
     finally {
