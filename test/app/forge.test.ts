@@ -33,7 +33,12 @@ async function openForge(model: string) {
   onTestFinished(remove)
   const path = await fillWorkspace(home, ({ addProvider, addConversation }) => {
     addProvider(`${provider.address}/v1`, ['m-ok', 'm-slow'])
-    addConversation({ id: 'guide', title: 'Guide', model, chats: { a: [{ id: 'a1', text: 'Write a guide' }, { id: 'a2', parent: 'a1', text: REPLY }] } })
+    addConversation({ id: 'guide', title: 'Guide', model, chats: { a: [
+      { id: 'a1', text: 'Write a guide' },
+      { id: 'a2', parent: 'a1', text: REPLY },
+      { id: 'a3', parent: 'a2', text: 'Name one weak point.' },
+      { id: 'a4', parent: 'a3', text: 'It is too short.', extras: { personaContext: { id: 'critic', name: 'Critic', runAsAutoResponder: true } } },
+    ] } })
   })
   const program = await startProgram({ home })
   onTestFinished(program.quit)
@@ -95,7 +100,9 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
   expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4'))
 
-  // The earlier version is still there after the reply, and what is written into it goes along with the next question.
+  // The earlier version is still there after the reply and a persona's comment, and what is written into it goes along with the next question.
+  await page.getByRole('button', { name: 'Previous Version' }).click()
+  await document.getByText('It is too short.').waitFor()
   await page.getByRole('button', { name: 'Previous Version' }).click()
   await document.getByText('Radio on channel 4').click()
   await page.keyboard.press('End')

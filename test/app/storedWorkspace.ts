@@ -1,3 +1,4 @@
+import type { MessageExtras } from '#ui/data/schema/messageExtras.ts'
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
@@ -7,7 +8,7 @@ import { onTestFinished } from 'vitest'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { makeHome, startProgram } from './startProgram.ts'
 
-export interface StoredMessage { id: string, parent?: string, text: string }
+export interface StoredMessage { id: string, parent?: string, text: string, extras?: MessageExtras }
 
 /** Writes what a person has collected over time: much faster than clicking it together. */
 export interface WorkspaceWriter {
@@ -33,7 +34,7 @@ const purposeOf = (modelId: string) => modelId.includes('embed') ? { embedding: 
 function writerFor(db: DatabaseSync): WorkspaceWriter {
   const conversation = db.prepare('INSERT INTO conversationTexts (id, title, projectId, chatSplitsOrder, archivedAt) VALUES (?, ?, ?, ?, ?)')
   const chat = db.prepare('INSERT INTO conversationTextChatSplits (id, conversationId, modelInfo, extras) VALUES (?, ?, ?, ?)')
-  const message = db.prepare('INSERT INTO conversationTextMessages (id, chatSplitId, branchParentId, role, content) VALUES (?, ?, ?, ?, ?)')
+  const message = db.prepare('INSERT INTO conversationTextMessages (id, chatSplitId, branchParentId, role, content, extras) VALUES (?, ?, ?, ?, ?, ?)')
   const usage = db.prepare('INSERT INTO insightsLanguageModelUsage (id, providerId, modelId, providerType, promptTokens, completionTokens, totalTokens, totalCostInUSD, timeToFirstResponseInSec, totalTimeInSec, tokensPerSec, createdAt) VALUES (hex(randomblob(16)), ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)')
   db.prepare('INSERT INTO conversationTextProjects (id, name, isExpanded) VALUES (?, ?, 1)').run('talks', 'Talks')
   return {
@@ -83,10 +84,10 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
       for (const [chatId, messages] of Object.entries(chats)) {
         chat.run(chatId, id, JSON.stringify({ id: model, providerId: PROVIDER }), JSON.stringify({ syncState: false }))
         const roles = new Map<string, string>()
-        for (const { id, parent, text } of messages) {
+        for (const { id, parent, text, extras = null } of messages) {
           const role = parent && roles.get(parent) === 'user' ? 'assistant' : 'user'
           roles.set(id, role)
-          message.run(id, chatId, parent ?? null, role, JSON.stringify([{ type: 'text', text }]))
+          message.run(id, chatId, parent ?? null, role, JSON.stringify([{ type: 'text', text }]), extras && JSON.stringify(extras))
         }
       }
     },
