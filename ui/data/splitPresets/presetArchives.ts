@@ -50,7 +50,11 @@ export async function withTickedAttachments(presets: readonly SplitPresetRow[]):
 
 export function exportSplitPresets(presets: readonly SplitPresetRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
   return Result.from(async () => {
-    const travelling = await withTickedAttachments(presets)
+    const travelling = (await withTickedAttachments(presets)).map(preset => ({
+      ...preset,
+      // What was typed for a turnstile's prompts, such as a name, is not for others.
+      templates: preset.templates.map(template => ({ ...template, turnstileUserInputVariables: undefined })),
+    }))
     return exportZippedItemsFile({
       folder: FOLDER,
       payloadFileName: PAYLOAD,

@@ -115,7 +115,7 @@ describe('archives', () => {
     for (const id of ['a', 'sent'])
       storedFiles.set(`workspaces/w/attachments/${id}.txt`, new File(['text'], `${id}.txt`))
     // The file "gone" was deleted since, and "sent" belongs to a message of the chat.
-    await save('Review', [{ selectableAttachments: [...refs('a', 'gone'), { id: 'sent', isSelected: false }], turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }] }])
+    await save('Review', [{ selectableAttachments: [...refs('a', 'gone'), { id: 'sent', isSelected: false }], turnstileEntries: [{ prompt: 'Go', partialSelectableAttachments: refs('a', 'gone') }], turnstileUserInputVariables: { guest: 'Mrs Meier' } }])
     const { archive } = (await exportSplitPresets(await stored(), workspace)).unwrap()
 
     await openTestWorkspaceDb()
@@ -128,6 +128,7 @@ describe('archives', () => {
     expect(template!.selectableAttachments).toEqual(refs(id))
     expect(id).not.toBe('a')
     expect(template!.turnstileEntries).toEqual([{ prompt: 'Go', partialSelectableAttachments: refs(id) }])
+    expect(template).not.toHaveProperty('turnstileUserInputVariables')
     expect(storedFiles.size).toBe(1)
   })
 
