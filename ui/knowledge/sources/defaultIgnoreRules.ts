@@ -25,6 +25,10 @@ node_modules/
 *.ppk
 .git-credentials
 *.tfstate*
+.kube/
+*kubeconfig
+!*kubeconfig/
+*kubeconfig*.y*ml
 
 # Build outputs
 dist/
