@@ -146,6 +146,33 @@ function tightItems() {
   })
 }
 
+const IS_APART = /^(?:p|div|[ou]l|li|h[1-6])$/
+
+/** What stands on each line of a cell. */
+function linesOf({ tagName, properties, children }: Element): ElementContent[][] {
+  const lines: ElementContent[][] = [[]]
+  let number = Number(properties.start ?? 1)
+  for (const node of children) {
+    if (node.type !== 'element' || !IS_APART.test(node.tagName)) {
+      lines.at(-1)!.push(node)
+      continue
+    }
+    const own = linesOf(node)
+    if (node.tagName === 'li')
+      own[0]?.unshift({ type: 'text', value: tagName === 'ol' ? `${number++}. ` : '- ' })
+    lines.push(...own, [])
+  }
+  return lines.filter(line => line.some(node => node.type === 'element' || (node.type === 'text' && node.value.trim())))
+}
+
+/** The package writes the paragraphs and items of a cell without anything between them. */
+function breakCells() {
+  return (tree: Root): void => visit(tree, 'element', (cell) => {
+    if (cell.tagName === 'td' || cell.tagName === 'th')
+      cell.children = linesOf(cell).flatMap((line, index) => index > 0 ? [{ type: 'element', tagName: 'br', properties: {}, children: [] }, ...line] : line)
+  })
+}
+
 /** Writes a list item as the handler of <dd> does. */
 const li: Handle = (state, node: Element, parent) => {
   const item = state.handlers.dd!(state, node, parent) as ListItem
@@ -190,6 +217,7 @@ function reader() {
     .use(displaysApart)
     .use(blanksOutside)
     .use(tightItems)
+    .use(breakCells)
     .use(rehypeRemark, { handlers: { span, button, li, pre, br, details, sub: asMarkup, sup: asMarkup, u, ruby: reading, rt: reading, rp: reading } })
     .use(numbersStep)
     .use(cellLinesStep)
