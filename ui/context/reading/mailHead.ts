@@ -14,6 +14,9 @@ export const headOfMail = (bytes: Uint8Array): Uint8Array => bytes.subarray(0, f
 
 export const isMail = (bytes: Uint8Array): boolean => /^(?:MIME-Version:|From )/im.test(findHead(bytes))
 
+/** Whether a web page was saved as one file, which has the form of a mail: a page names its place, the text of a mail does not. */
+export const isSavedPage = (bytes: Uint8Array): boolean => /^Content-Location:(?:.+\r?\n)+\r?\n\s*</im.test(plainly(bytes.subarray(0, MAIL_HEAD_LENGTH)))
+
 /** The mails of a file that has one, or many. */
 export function splitMails(bytes: Uint8Array): Uint8Array[] {
   const begins = plainly(bytes.subarray(0, 5)) === 'From ' ? Array.from(plainly(bytes).matchAll(PARTING_LINE), ({ index }) => index) : [0]

@@ -1,6 +1,6 @@
 import type { ReadingOptions } from './documentReader.ts'
 import PostalMime, { decodeWords } from 'postal-mime'
-import { headOfMail, splitMails } from './mailHead.ts'
+import { headOfMail, isSavedPage, splitMails } from './mailHead.ts'
 import { decodeText } from './readPlainText.ts'
 import { createFileDataFilter } from './shortening/createFileDataFilter.ts'
 import { UnreadableFile } from './unreadableFile.ts'
@@ -15,11 +15,11 @@ const STRUCK_BY_STYLE = /<(span|font)\s[^<>]*line-through[^<>]*>([^<]*)<\/\1\s*>
 const NOTES = /<!--(?:[\s\S]*?-->|[\s\S]*)|<!\[[^>]*>/g
 const TABLE_PART = /<(\/?)(?:table|thead|tbody|tfoot|tr|t[dh])\b[^<>]*>/gi
 
-/** Most of the markup is about looks: tables hold whole mails, and notes are for single mail programs. */
-async function readHtml(html: string): Promise<string> {
+/** Most of the markup of a mail is about looks: tables hold whole mails, and notes are for single mail programs. The tables of a saved page hold values. */
+async function readHtml(html: string, isPage = false): Promise<string> {
   const { convertHtmlToText } = await import('#ui/chat/render/htmlToMarkdown.ts')
-  const flowing = html.replace(NOTES, '').replace(STRUCK_BY_STYLE, '<s>$2</s>').replace(CELL_BORDER, ' | ').replace(TABLE_PART, '<$1div>')
-  return convertHtmlToText(flowing).trim()
+  const shown = html.replace(NOTES, '').replace(STRUCK_BY_STYLE, '<s>$2</s>')
+  return convertHtmlToText(isPage ? shown : shown.replace(CELL_BORDER, ' | ').replace(TABLE_PART, '<$1div>')).trim()
 }
 
 const UNSEEN = /<!--(?:[\s\S]*?-->|[\s\S]*)|<(style|script|title)\b(?:[\s\S]*?<\/\1\s*>|[\s\S]*)|<[^<>]*>|&nbsp;/gi
@@ -102,7 +102,7 @@ async function readOne(mail: Uint8Array): Promise<Mail> {
   // Programs that remove the parts of a mail may leave a text outside of any part.
   const isBare = !text && !html && attachments.length === 0
   const plain = (isBare ? await decodeText(bytes.subarray(head.length)) : text)?.trim()
-  const told = !html ? plain ?? '' : plain ? await readFuller(plain, html) : await readHtml(html)
+  const told = !html ? plain ?? '' : plain ? await readFuller(plain, html) : await readHtml(html, isSavedPage(bytes))
   const files = attachments.filter(({ mimeType }) => !NEEDLESS.test(mimeType))
   return {
     text: createFileDataFilter()(`${decodeWords((await decodeText(head)).replace(ABOUT_PACKING, ''))}${told}`),
