@@ -46,4 +46,16 @@ function textOf(node: OfficeContentNode, before?: string): string {
   }
 }
 
+/** Longer paragraphs are no lines of a poem, a song or an address. */
+const LONGEST_LINE = 80
+
+/** The text of a document. Who ends each line with Enter leaves an empty one between verses: there, lines stand close together. */
+export function textOfDocument(blocks: OfficeContentNode[]): string {
+  const texts = blocks.map((block, index) => textOf(block, blocks[index - 1]?.text))
+  const isParagraph = (index: number) => blocks[index]?.type === 'paragraph'
+  const isLine = (index: number) => isParagraph(index) && texts[index]!.trim() !== '' && texts[index]!.trim().length <= LONGEST_LINE
+  const hasEmptyLines = texts.some((text, index) => isParagraph(index) && !text.trim() && isLine(index - 1) && isLine(index + 1))
+  return texts.map((text, index) => hasEmptyLines && isLine(index) && isLine(index + 1) ? text.replace(/\n+$/, '') : text).join('')
+}
+
 export const tidy = (text: string, gap: string): string => nameStruck(text).replace(/\n{2,}/g, gap).trim()

@@ -7,7 +7,7 @@ import { packPlainly } from '../unpack.ts'
 import { UnreadableFile } from '../unreadableFile.ts'
 import { chartTable } from './chartTable.ts'
 import { prepareMarkup } from './markup/prepareMarkup.ts'
-import { textOfAll, textOfNote, tidy } from './officeText.ts'
+import { textOfAll, textOfDocument, textOfNote, tidy } from './officeText.ts'
 import { addHeaders, PAGE_COUNT, PAGE_NUMBER } from './pageHeaders.ts'
 
 /** The package has no text for charts, or one long list of all that stands in them. */
@@ -92,6 +92,6 @@ export async function readOfficeFile(files: ArchiveFiles, fileType: OfficeFileTy
   const slides = content.filter(node => node.type === 'slide')
   const pieces = slides.length > 0
     ? slides.map(slide => readSlide(slide, numberOf(slides.at(-1)!)))
-    : [{ content: addHeaders(tidy(textOfAll(content), '\n\n'), readHeaders(auxiliary?.headers)) }]
+    : [{ content: addHeaders(tidy(textOfDocument(content), '\n\n'), readHeaders(auxiliary?.headers)) }]
   return { metadata: describe(metadata), pieces: [...pieces, ...nameObjects(files)] }
 }
