@@ -9,24 +9,31 @@ const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Th
 const BEHIND_SIGN = /(?<=([\p{P}\p{S}])(?<![*~]))(?:\*+|~~)(?=([\p{L}\p{N}]))/gu
 const BEFORE_SIGN = /(?<=([\p{L}\p{N}]))(?:\*+|~~(?=[\p{Ps}\p{Sc}]))(?=(?![*~])([\p{P}\p{S}]))/gu
 
-/** Lets bold and struck text begin and end between words that no blank divides, as in Japanese, Chinese, Korean and Thai. */
+/** Bold and struck letters at an apostrophe, as in "l'**eau**". Single stars there are mostly those of formulas: "A'*B". */
+const ELISION = /\p{L}['’](?:\*{2,}|~~)\p{L}|\p{L}\*{2,}['’]\p{L}/u
+
+/** Lets bold and struck text begin and end between words that no blank divides, as in Japanese, Chinese, Korean and Thai, and at an apostrophe. */
 export function joinEmphasis(markdown: string): string {
-  if (!UNSPACED.test(markdown) || !/\*|~~/.test(markdown))
+  if (!/['’](?:\*\*|~~)|\*\*['’]/.test(markdown) && (!UNSPACED.test(markdown) || !/\*|~~/.test(markdown)))
     return markdown
   let codeRanges: ReturnType<typeof findCodeRanges> | undefined
   const isCode = (at: number) => (codeRanges ??= findCodeRanges(markdown)).some(({ start, end }) => start <= at && at < end)
-  const inserted = [BEHIND_SIGN, BEFORE_SIGN].flatMap(pattern => markdown.matchAll(pattern).flatMap(({ 0: stars, 1: before, 2: after, index }) =>
-    UNSPACED.test(before! + after!) && !isCode(index) ? [pattern === BEHIND_SIGN ? index : index + stars.length] : []).toArray()).sort((a, b) => a - b)
+  const inserted = [BEHIND_SIGN, BEFORE_SIGN].flatMap(pattern => markdown.matchAll(pattern).flatMap(({ 0: stars, 1: before, 2: after, index }) => {
+    const end = index + stars.length
+    const isJoined = UNSPACED.test(before! + after!) || ELISION.test(markdown.slice(Math.max(0, index - 2), end + 2))
+    return isJoined && !isCode(index) ? [pattern === BEHIND_SIGN ? index : end] : []
+  }).toArray()).sort((a, b) => a - b)
   return [0, ...inserted].map((at, index) => markdown.slice(at, inserted[index])).join(JOINT)
 }
 
 const LETTER_CODE = /(?<=([\p{P}\p{S}])(?<![*~])(?:\*+|~~))&#x([\dA-F]+);|&#x([\dA-F]+);(?=(?:\*+|~~)(?![*~])([\p{P}\p{S}]))/gu
 
-/** Writes letters again that the markdown writer has put as codes beside bold text: it knows no scripts without blanks. */
+/** Writes letters again that the markdown writer has put as codes beside bold text: it knows no scripts without blanks, and no elisions. */
 export function writeLetters(markdown: string): string {
-  return markdown.replace(LETTER_CODE, (all, before?: string, codeBehind?: string, codeBefore?: string, after?: string) => {
-    const letter = String.fromCodePoint(Number.parseInt(codeBehind ?? codeBefore!, 16))
-    return UNSPACED.test((before ?? after!) + letter) ? letter : all
+  return markdown.replace(LETTER_CODE, (all, before: string | undefined, codeBehind: string | undefined, codeBefore: string, after: string, place: number) => {
+    const letter = String.fromCodePoint(Number.parseInt(codeBehind ?? codeBefore, 16))
+    const around = markdown.slice(Math.max(0, place - 5), place) + letter + markdown.slice(place + all.length, place + all.length + 5)
+    return UNSPACED.test((before ?? after) + letter) || ELISION.test(around) ? letter : all
   })
 }
 

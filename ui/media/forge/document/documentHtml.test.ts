@@ -40,6 +40,7 @@ const TEXTS = {
   'a folded section': '<details>\n<summary>More <strong>here</strong></summary>\n\nHidden *text*\n\n- one\n\n</details>',
   'a dialogue with readings': '\u3000「<ruby>漢<rt>かん</rt>字<rt>じ</rt></ruby>だ」\n\u3000「……」\n\n\u3000二人は黙った。',
   'code that is bold or a link': 'Use **`npm`** or [`yarn`](https://example.org/yarn).',
+  'elisions': 'L\'**eau** et l’**air**, it**\'s** late.',
   'a poem': 'Do I wake,\nor *do\nI* sleep?\n\n> 1994 it was,\n> or so',
   'list items of several lines': '- one\n  two\n- three',
   'two formulas below each other': '$$\na\n$$\n\n$$\nb\n$$',
