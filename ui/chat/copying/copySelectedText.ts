@@ -119,6 +119,22 @@ function drawTableLines(content: Element): void {
   content.querySelectorAll<HTMLElement>('th, td').forEach(cell => Object.assign(cell.style, { borderBottom: '1px solid #bbb', padding: '5px 6px' }))
 }
 
+/**
+ * Browsers copy the width of the page's lines along, and in a mail they would be as narrow. So the text has none until
+ * the page is drawn again. It keeps its height meanwhile: else a chat that stands at its end would jump up.
+ */
+function takeOffWidth(selected: Node): void {
+  const element = elementOf(selected)
+  const { style, offsetHeight } = (element?.closest('.prose') ?? element) as HTMLElement
+  const { minHeight } = style
+  style.setProperty('--container-reading', 'none')
+  style.minHeight = `${offsetHeight}px`
+  requestAnimationFrame(() => {
+    style.removeProperty('--container-reading')
+    style.minHeight = minHeight
+  })
+}
+
 export function copySelectedText(event: ClipboardEvent): void {
   const selection = getSelection()
   const isInField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement
@@ -129,6 +145,7 @@ export function copySelectedText(event: ClipboardEvent): void {
   const cells = elementOf(around)?.closest('td, th') ? [content] : [...content.querySelectorAll('td, th')]
   const hasNumbers = numbers.length > 0 || cells.some(isNegative) || codesIn(content).length > 0
   if (!hasNumbers && !content.querySelector(SPECIAL) && !FROM_RIGHT.test(content.textContent)) {
+    takeOffWidth(around)
     if (isPageDark())
       showInLight(around)
     return
