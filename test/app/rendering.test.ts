@@ -150,10 +150,22 @@ it.each([
   ['the direction of Arabic and Hebrew', 'מחיר: 5 USD.\n\nPrice', ['מחיר', 'Price'], 'מחיר: 5 USD.\n\nPrice', /<p dir="rtl">מחיר.*<p dir="auto">Price/s],
   ['a displayed formula alone as one', 'So:\n\n$$a + b$$', ['a', 'b'], '$$a + b$$', /^<annotation>\$\$a \+ b\$\$</],
   ['formulas with commands of their author', 'Let $\\norm{x}$ be:\n\n$$\n\\abs{y}\n$$\n\nEnd', ['Let', 'End'], 'Let $\\norm{x}$ be:\n\n$$\\abs{y}$$\n\nEnd', /<annotation>\$\\norm\{x\}\$</],
+  ['indented lines with plain blanks', 'x\n   = 4ab', ['x', '4ab'], 'x\n   = 4ab', /= 4ab/],
+  ['indented lines beside a formula with plain blanks', '$x$\n   = 4ab', ['x', '4ab'], '$x$\n   = 4ab', /x\$/],
   ['only the words of a single item', '1. npm install\n2. npm start', ['npm', 'install'], 'npm install', /install/],
 ])('copies %s', async (_, markdown, [first, last], text, html) => {
   await show(markdown)
   expect(await copy(first!, last!)).toEqual({ text, html: expect.stringMatching(html) })
+})
+
+it('copies long lines without their width, and stays where the page is', async () => {
+  await show('Long words in many lines. '.repeat(20).concat('\n\n').repeat(30).concat('The end'))
+  const place = await page.evaluate(() => {
+    scrollTo(0, document.documentElement.scrollHeight)
+    return scrollY
+  })
+  expect((await copy('Long', 'end')).html).not.toMatch(/max-width: *\d/)
+  expect(await page.evaluate(() => scrollY)).toBe(place)
 })
 
 it('copies a dark page in the colours of a light one, and stays dark', async () => {

@@ -81,8 +81,8 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
       const mayHighlight = isHighlighted && !disableCodeHighlight && !isStreaming
       if (mayHighlight && block.language && block.code.length <= lazyHighlightDefaults.maxBlockCharsHighlight)
         block.highlighted = await tryHighlight(block.code, block.language, codeTheme)
-      // Code that is being written, or has an error, shows without opening the block.
-      block.isCollapsed = isCollapsed && !isCodeOpen && !isStreaming && !hasError(pre)
+      // Code that is being written, has an error, or is only an indented text shows without opening the block.
+      block.isCollapsed = isCollapsed && !isCodeOpen && !isStreaming && !hasError(pre) && code.properties.dataIndented === undefined
       const next = buildPre(block)
       if (hasError(pre)) {
         next.properties.className = [...classesOf(next), 'relative']

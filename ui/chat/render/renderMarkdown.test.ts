@@ -20,6 +20,8 @@ it.each([
   ['a tag of thoughts in a heading and in bold as a word', '## The <think> tag\n\n**<think>** begins it', /The &#x3C;think> tag<[\s\S]*<strong>&#x3C;think><\/strong>/],
   ['headings below those of the page and the message', '# One\n\n###### Six', /<h1[^>]* aria-level="3"[^>]*>One<\/h1>\s*<h6[^>]* aria-level="6"/],
   ['the lines of an address, each with one end', 'Ann Lee\nPark Lane 5<br>\nLeeds', /^<p[^>]*>Ann Lee<br>\s*Park Lane 5<br>\s*Leeds<\/p>$/],
+  ['how far lines are indented, but for slips', '(a + b)² = **x\n   = 4ab** `c\n  d` + 2a\n y  \n\tz\n\n- b\n   c', /= <strong>x<br>\s*\u{A0}{3}= 4ab<\/strong> <code[^>]*>c\s+d<\/code> \+ 2a<br>\s*y<br>\s*\u{A0}{4}z<[\s\S]*<li>b<br>\s*c</u],
+  ['bold letters at an apostrophe, and the stars of formulas there', 'l\'**eau** it**\'s** l’~~e~~au A\'*B + C\'*D\n\n\'a\'*n + \'b\'*m\n\nint*\'s and char*\'s', />l'<strong>eau<\/strong> it<strong>'s<\/strong> l’<del>e<\/del>au A'\*B \+ C'\*D<[\s\S]*>'a'\*n \+ 'b'\*m<[\s\S]*>int\*'s and char\*'s</],
   ['a drawing below a line of text', 'So:\n<svg viewBox="0 0 10 10">\n<path d="M0 0h5v5z"/>\n</svg>\nDone', /So:<br>\s*<svg[^>]*>\s*<path[^>]*><\/path>\s*<\/svg><br>\s*Done/],
   ['underlined words', 'Die <u>neue</u> Frist', />Die <u>neue<\/u> Frist</],
   ['stars within words', 'Kolleg*innen und Kund*innen, 5*3*2, *so* a*b*', />Kolleg\*innen und Kund\*innen, 5\*3\*2, <em>so<\/em> a<em>b<\/em></],

@@ -34,6 +34,11 @@ describe('code blocks', () => {
     expect(block.querySelector('pre')?.dataset).toMatchObject({ collapsed: '1', ...language && { shikiProcessed: '1' } })
   })
 
+  it('stand open where lines are only indented', async () => {
+    const block = await render('JULIET\n\n    O Romeo, Romeo!')
+    expect(block.querySelector<HTMLElement>('[data-code-content]')).toMatchObject({ textContent: 'O Romeo, Romeo!', style: { display: '' } })
+  })
+
   it.each([
     ['ts src/app.ts', 'src/app.ts'],
     ['ts {1,3-4} title="my project/app.ts"', 'my project/app.ts'],

@@ -64,11 +64,11 @@ function writeNumber([item, number]: ItemNumber): void {
   place.before(`${number}. `)
 }
 
-/** What an element that is laid out says without any look. Raised figures and the numbers of items, which may be the days of dates, become text. Changes the element. */
+/** What an element that is laid out says without any look. Raised figures and the numbers of items, which may be the days of dates, become text, and lines begin with plain blanks. Changes the element. */
 export function readPlainText(element: HTMLElement, numbers = numbersIn(element)): string {
   element.querySelectorAll('sup').forEach(writeRaised)
   // Where an item begins with another list, its own number comes first.
   numbers.toReversed().forEach(writeNumber)
   // eslint-disable-next-line unicorn/prefer-dom-node-text-content
-  return element.innerText
+  return element.innerText.replace(/^\u{A0}+/gmu, indent => ' '.repeat(indent.length))
 }

@@ -7,25 +7,42 @@ const BREAK_TAG = /^<br\b/i
 /** A break would end a drawing, and <pre> shows its line ends itself. */
 const UNBROKEN_TAG = /^<\/?(?:svg|pre)\b/i
 
-/** Shows the lines of letters, poems and dialogues, which markdown would join. */
+/** With blanks that a page shows. A single one is a slip. */
+const indentOf = (line: string) => (/^[ \t]{2,}|^\t/.exec(line)?.[0] ?? '').replaceAll('\t', '    ').replaceAll(' ', '\u{A0}')
+
+/** Shows the lines of letters, poems and dialogues, which markdown would join, and how far each is indented. */
 export function lineBreaksStep() {
   const breakLines = remarkBreaks()
   return (tree: Root, file: VFile): void => {
     if (file.data.render!.isWrapped)
       return
     breakLines(tree)
+    const lines = String(file.value).split('\n')
+    /** How many lines end before what is visited. */
+    let ended = 0
     let isUnbroken = false
+    let isIndented = false
     visit(tree, (node, index, parent) => {
-      if (node.type === 'paragraph')
+      if (node.type === 'paragraph') {
         isUnbroken = false
+        isIndented = parent!.type === 'root'
+      }
       if (node.type === 'html' && UNBROKEN_TAG.test(node.value))
         isUnbroken = !node.value.startsWith('</')
+      // Breaks that come from the step above have no place.
+      if (node.position)
+        ended = ('children' in node ? node.position.start.line : node.position.end.line) - 1
+      else if (node.type === 'break')
+        ended++
       if (node.type !== 'break')
         return
       const before = parent!.children[index! - 1]
+      const indent = isIndented ? indentOf(lines[ended] ?? '') : ''
       // A line that ends with "<br>" is broken already.
       if (!before || isUnbroken || (before.type === 'html' && BREAK_TAG.test(before.value)))
         parent!.children[index!] = { type: 'text', value: '\n' }
+      else if (indent)
+        parent!.children.splice(index! + 1, 0, { type: 'text', value: indent })
     })
   }
 }
