@@ -212,7 +212,7 @@ it('gives the model a tool that searches', async () => {
 it('knows all that a reply has looked up, also at the same time or before a search that failed', async () => {
   const { splitId } = await openSearchingChat()
   const named: (string | undefined)[] = []
-  const { execute } = createRTDSearchTool({
+  const options: Partial<Parameters<typeof createRTDSearchTool>[0]> = {
     rtdInfo: useRTDStore(splitId).rtdInfo as SearchInfo,
     chatSplitId: splitId,
     lineageMessageNodes: [],
@@ -222,8 +222,9 @@ it('knows all that a reply has looked up, also at the same time or before a sear
       named.push(rtdId)
       return sources.map((_, index) => index + 1)
     },
-  } as unknown as Parameters<typeof createRTDSearchTool>[0])
-  const search = (query: string) => execute!({ query }, {} as never) as Promise<{ citations?: string }>
+  }
+  const { execute } = createRTDSearchTool(options as Parameters<typeof createRTDSearchTool>[0])
+  const search = async (query: string) => await execute!({ query }, {} as never) as { citations?: string }
   const [first, second] = await Promise.all([search('quokkas'), search('wombats')])
   expect([first.citations, second.citations].sort()).toEqual(['Cite these results as [3], [4], in their order.', undefined])
   await saveCredentials('tavily', { apiKey: 'spent' })
