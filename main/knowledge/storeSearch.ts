@@ -2,9 +2,9 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 import type { Joint } from './questionWords.ts'
 import { inOneSpelling } from '#shared/oneSpelling.ts'
+import { createHeadFinder } from './passageHead.ts'
 import { createWordShare, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
-import { createHeadFinder } from './tableHead.ts'
 
 const MAX_HITS = 30
 /** The vector index finds no more at once. */
@@ -19,7 +19,7 @@ const COMMON_SHARE = 10
 /** So many chunks with a rare number are added to those with the most words. */
 const MOST_NUMBERED_HITS = 2
 
-interface Hit extends Omit<KnowledgeStackSearchResult, 'similarity' | 'tableHead'> {
+interface Hit extends Omit<KnowledgeStackSearchResult, 'similarity' | 'head'> {
   /** Copies of a file share it, passage by passage. */
   key: string
 }
@@ -175,10 +175,10 @@ function withSimilarity(
   const compare = queryEmbedding && db.prepare(`
     SELECT 1 - vec_distance_cosine(embedding, ?) AS cosine
     FROM knowledgeStackChunks chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid WHERE chunk.id = ?`)
-  const findTableHead = createHeadFinder(db)
+  const findHead = createHeadFinder(db)
   return hits.map(({ key: _, ...hit }) => {
     const cosine = compare?.get(queryEmbedding!, hit.chunkId)?.cosine as number | null | undefined
-    return { ...hit, similarity: toSimilarity(shareWords(hit.chunkText), cosine, ordinaryLikeness), tableHead: findTableHead(hit) }
+    return { ...hit, similarity: toSimilarity(shareWords(hit.chunkText), cosine, ordinaryLikeness), head: findHead(hit) }
   })
 }
 

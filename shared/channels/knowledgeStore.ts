@@ -134,8 +134,8 @@ export interface KnowledgeStackSearchResult {
   similarity: number
   searchType: KnowledgeStackSearchType
   scrubbedChunk?: string
-  /** The line with the names of the columns, for rows that stand far below it. */
-  tableHead?: string
+  /** What stands far above the chunk and says what it belongs to: the names of its columns, or who speaks. */
+  head?: string
 }
 
 export interface StitchableFile { itemId: string, fileName: string, filePath: string, mimeType: string, chunkCount: number }

@@ -64,12 +64,12 @@ export function openKnowledge({ userDataPath = mkdtempSync(join(homedir(), 'know
 
 export type Knowledge = ReturnType<typeof openKnowledge>
 
-/** Composes one item, a chunk for each text. Its vectors have two numbers. */
-export async function compose({ store }: Pick<Knowledge, 'store'>, itemId: string, texts: [text: string, vector: [number, number]][], { stack = 's', workspaceSlug = 'w', metadata = {} as Record<string, unknown> } = {}) {
+/** Composes one item, a chunk for each text, which is a page of its own unless all lie on one. Its vectors have two numbers. */
+export async function compose({ store }: Pick<Knowledge, 'store'>, itemId: string, texts: [text: string, vector: [number, number]][], { stack = 's', workspaceSlug = 'w', metadata = {} as Record<string, unknown>, isOnePage = false } = {}) {
   const place = { knowledgeStackId: stack, workspaceSlug }
   await store('createDb', { ...place, vectorDimensions: 2 })
   const documentId = await store('upsertDocument', { ...place, document: { itemId, documentType: 'file', documentMetadata: metadata } })
-  await store('batchInsertChunks', { ...place, documentId, chunks: texts.map(([chunkText], chunkOrder) => ({ id: `${itemId}-${chunkOrder}`, chunkText, chunkOrder, metadata: { pageNumber: chunkOrder + 1 } })) })
+  await store('batchInsertChunks', { ...place, documentId, chunks: texts.map(([chunkText], chunkOrder) => ({ id: `${itemId}-${chunkOrder}`, chunkText, chunkOrder, metadata: { pageNumber: isOnePage ? 1 : chunkOrder + 1 } })) })
   await store('batchInsertVectors', { ...place, vectors: texts.map(([, vector], index) => ({ chunkId: `${itemId}-${index}`, vector: Float32Array.from(vector) })) })
   return documentId
 }

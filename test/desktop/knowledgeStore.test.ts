@@ -85,11 +85,16 @@ describe('search', () => {
     expect(await find(searchType, 'lease', { matchCount: 3 })).toEqual(expect.arrayContaining(['scan-0', 'other-0']))
   })
 
-  it('names the columns of rows that stand far below their names', async () => {
-    const rows = ['Prices;until;July;;\nNo;Name;Cost;Price;Stock\n1;Lamp;9.50;20.00;4\n2;Desk;90.00;150.00;1\n', '3;Wool blanket;131.36;358.00;5']
-    await compose(knowledge, 'a', rows.map(text => [text, [1, 0]]), { metadata: { fileName: 'list.csv' } })
+  it.each([
+    ['the columns of a list', 'list.csv', ['Prices;until;July;;\nNo;Name;Cost;Price;Stock\n1;Lamp;9.50;20.00;4\n2;Desk;90.00;150.00;1\n', '3;Wool blanket;131.36;358.00;5'], 'No;Name;Cost;Price;Stock\n…'],
+    ['who speaks at a meeting', 'meeting.txt', ['Ann Lee   59:58\nShall we sail?\nBob   1:00:02\nNo.\nAnn Lee   1:00:09\nThe wind is fine,\n', 'and so is the sea.\nBob   1:02:00\nNo.'], 'Ann Lee   1:00:09 …'],
+    ['who speaks in subtitles', 'film.srt', ['1\n00:00:01,000 --> 00:00:02,500\nAnn: Shall we sail?\n\n2\n00:00:03,000 --> 00:00:04,000\nAnn: The wind is fine,\n\n3\n00:00:05,000 --> 00:00:06,000\n', 'and so is the sea.'], 'Ann: …'],
+    ['nobody where a name comes first', 'meeting.txt', ['Ann   0:58\nShall we sail?\nBob   1:02\nNo.\n', 'Ann   1:09\nThe wind is fine.\nBob   1:15\nNo.'], undefined],
+    ['nobody in recipes', 'soups.txt', ['Pea soup\nPrep 0:20\nCook 0:45\nPeel the peas.\nBean soup\nPrep 0:20\nCook 0:45\n', 'Peel the beans.'], undefined],
+  ])('names what stands far above a passage: %s', async (_, fileName, texts, head) => {
+    await compose(knowledge, 'a', texts.map(text => [text, [1, 0]]), { metadata: { fileName }, isOnePage: true })
     const found = await store('search', { searchType: 'semantic', queryEmbedding: Float32Array.from([1, 0]), matchCount: 2 })
-    expect(new Map(found.map(({ chunkId, tableHead }) => [chunkId, tableHead]))).toEqual(new Map([['a-0', undefined], ['a-1', 'No;Name;Cost;Price;Stock']]))
+    expect(new Map(found.map(({ chunkId, head }) => [chunkId, head]))).toEqual(new Map([['a-0', undefined], ['a-1', head]]))
   })
 
   it('ranks by meaning, and by both in one list', async () => {

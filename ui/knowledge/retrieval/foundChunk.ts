@@ -1,7 +1,7 @@
 import type { KnowledgeStackSearchResult, KnowledgeStackSearchType } from '#shared/channels/knowledgeStore.ts'
 
 /** A chunk that a search found, or a whole document in the place of its chunks. */
-export interface FoundChunk extends Omit<KnowledgeStackSearchResult, 'metadata' | 'searchType' | 'tableHead'> {
+export interface FoundChunk extends Omit<KnowledgeStackSearchResult, 'metadata' | 'searchType' | 'head'> {
   metadata: Omit<KnowledgeStackSearchResult['metadata'], 'chunkMetadata'> & { chunkMetadata?: Record<string, unknown>, [mark: string]: unknown }
   searchType: KnowledgeStackSearchType | 'fullContent'
   knowledgeStackName?: string

@@ -60,10 +60,8 @@ async function findChunks(
   return askStore('search', { ...request, queryText: query, queryEmbedding: Float32Array.from(vector), ordinaryLikeness }, signal)
 }
 
-/** Puts the names of a table's columns above its rows. Texts to be scrubbed go without: a table may begin with a row instead, which may be a person's. */
-function underTableHead({ tableHead, ...chunk }: KnowledgeStackSearchResult, enablePiiScrubbing = false): FoundChunk {
-  return tableHead && !enablePiiScrubbing ? { ...chunk, chunkText: `${tableHead}\n…\n${chunk.chunkText}` } : chunk
-}
+/** Before texts are scrubbed, since names may stand in the head, too. */
+const underHead = ({ head, ...chunk }: KnowledgeStackSearchResult): FoundChunk => head ? { ...chunk, chunkText: `${head}\n${chunk.chunkText}` } : chunk
 
 /** Searches one stack; the best chunks come first. Personal data is gone before anybody else sees a text. */
 export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Promise<Result<FoundChunk[]>> {
@@ -74,7 +72,7 @@ export function searchStack(stack: KnowledgeStackRow, search: StackSearch): Prom
     let chunks: FoundChunk[]
     try {
       // Older stores answer more than was asked for.
-      chunks = (await findChunks(stack, search)).slice(0, matchCount).map(chunk => underTableHead(chunk, enablePiiScrubbing))
+      chunks = (await findChunks(stack, search)).slice(0, matchCount).map(underHead)
     }
     catch (error) {
       if (!isMissingStore(error))
