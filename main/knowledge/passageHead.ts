@@ -2,7 +2,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { KnowledgeStackSearchResult } from '#shared/channels/knowledgeStore.ts'
 import { findSpeaker } from './speakers.ts'
 import { parseRecord } from './storeDocuments.ts'
-import { findHead, MOST_LINES } from './tableHead.ts'
+import { findHead, findHeadOnPage, MOST_LINES } from './tableHead.ts'
 
 type Hit = Pick<KnowledgeStackSearchResult, 'chunkId' | 'chunkText' | 'metadata'>
 
@@ -54,6 +54,10 @@ export function createHeadFinder(db: DatabaseSync): (hit: Hit) => string | undef
     const neighbours = (near.all(chunkId) as unknown as (Neighbour & { metadata: string })[])
       .map(row => ({ ...row, metadata: parseRecord(row.metadata) }))
       .filter(({ metadata }) => metadata.filePath === chunkMetadata.filePath)
+    const onPage = neighbours.filter(({ metadata }) => metadata.pageNumber === chunkMetadata.pageNumber)
+    const names = /\.pdf$/i.test(fileName) ? findHeadOnPage(textAbove(onPage), chunkText) : undefined
+    if (names)
+      return `${names}\n…`
     const speaker = findSpeaker(textAbove(neighbours), joinTexts(neighbours.filter(({ place }) => place >= 0)))
     return speaker && `${speaker} …`
   }

@@ -87,6 +87,8 @@ describe('search', () => {
 
   it.each([
     ['the columns of a list', 'list.csv', ['Prices;until;July;;\nNo;Name;Cost;Price;Stock\n1;Lamp;9.50;20.00;4\n2;Desk;90.00;150.00;1\n', '3;Wool blanket;131.36;358.00;5'], 'No;Name;Cost;Price;Stock\n…'],
+    ['the columns on a page', 'sheet.pdf', ['Amplifier\n                 at 25 °C (1)\nParameter        Min   Typ (2)  Max\nGain             10    20       30\n', 'Offset           1     2        3\nSupply current   60    100      120\nNoise            4     5        6\n'], '                 at 25 °C (1)\nParameter        Min   Typ (2)  Max\n…'],
+    ['no columns of another table on the page', 'sheet.pdf', ['Parameter        Min   Max   Unit\nGain             10    30    dB\n', 'Thermal          50    90    110\nto the board     60    100   120\nto the case      4     5     6\n'], undefined],
     ['who speaks at a meeting', 'meeting.txt', ['Ann Lee   59:58\nShall we sail?\nBob   1:00:02\nNo.\nAnn Lee   1:00:09\nThe wind is fine,\n', 'and so is the sea.\nBob   1:02:00\nNo.'], 'Ann Lee   1:00:09 …'],
     ['who speaks in subtitles', 'film.srt', ['1\n00:00:01,000 --> 00:00:02,500\nAnn: Shall we sail?\n\n2\n00:00:03,000 --> 00:00:04,000\nAnn: The wind is fine,\n\n3\n00:00:05,000 --> 00:00:06,000\n', 'and so is the sea.'], 'Ann: …'],
     ['nobody where a name comes first', 'meeting.txt', ['Ann   0:58\nShall we sail?\nBob   1:02\nNo.\n', 'Ann   1:09\nThe wind is fine.\nBob   1:15\nNo.'], undefined],
