@@ -38,4 +38,6 @@ it('gives Korean words the weight of their letters', () => {
 
 it('shortens words that no text has, but no names with digits', () => {
   expect(shortenUnknown('Договір з Шевченком, uuidv4, 東京都庁舎前 known…', word => Number(word === 'known'))).toBe('Догов✂ з Шевчен✂, uuidv4, 東京都庁舎前 known…')
+  // Lists have numbers of parts with further letters behind them.
+  expect(shortenUnknown('TPS62840, 1N4148 or LM358? AB123CD, 2026', word => Number(word === 'lm358'))).toBe('TPS62840✂, 1N4148✂ or LM358? AB123CD, 2026')
 })

@@ -69,11 +69,19 @@ const plain = (text: string): string => inOneSpelling(text.normalize('NFKC').toL
 /** Whole words of letters alone: "uuidv4" is a name, of which no part is a word. */
 const LONG_WORDS = /(?<![\p{L}\p{M}\p{N}])[\p{L}\p{M}]{5,}(?![\p{L}\p{M}\p{N}])/gu
 
-/** Cuts the words of a question that no text has. Many languages decline names, too: the contract with "Шевченко" is asked for as that "з Шевченком". */
+/** Numbers of parts, such as "TPS62840". Lists have them with the letters of their packages. */
+const PART_NUMBERS = /(?<![\p{L}\p{M}\p{N}])(?=\d*[A-Z])(?=[A-Z\d]{5})[A-Z\d]*\d[A-Z]*\d(?![\p{L}\p{M}\p{N}])/giu
+
+/** Cuts the words of a question that no text has. Many languages decline names, too: the contract with "Шевченко" is asked for as that "з Шевченком". A part's number is not cut, but becomes a beginning: with fewer signs, it could name another thing. */
 export function shortenUnknown(text: string, countOf: (word: string) => number): string {
-  const words = (text.match(LONG_WORDS) ?? []).filter(word => !UNSPACED.test(word))
-  const unknown = new Set(longestWords(words).filter(word => countOf(plain(word)) === 0))
-  return text.replace(LONG_WORDS, word => unknown.has(word) ? `${word.slice(0, Math.ceil(word.length * 2 / 3))}✂` : word)
+  const findUnknown = (pattern: RegExp) => {
+    const words = (text.match(pattern) ?? []).filter(word => !UNSPACED.test(word))
+    return new Set(longestWords(words).filter(word => countOf(plain(word)) === 0))
+  }
+  const [words, parts] = [findUnknown(LONG_WORDS), findUnknown(PART_NUMBERS)]
+  return text
+    .replace(LONG_WORDS, word => words.has(word) ? `${word.slice(0, Math.ceil(word.length * 2 / 3))}✂` : word)
+    .replace(PART_NUMBERS, part => parts.has(part) ? `${part}✂` : part)
 }
 
 /** A Korean sign holds up to three letters: as one, it would count far less than a word such as "GitHub" beside it, and "보내" would not stand in "보낸". */

@@ -203,7 +203,7 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     if (hits.length > 0)
       return hits
     const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, shortened.queryText, asked, ' OR '), partialCount)
-    const numbered = collect(asked => findByNumbers(db, knowledgeStackId, queryText, asked), MOST_NUMBERED_HITS)
+    const numbered = collect(asked => findByNumbers(db, knowledgeStackId, shortened.queryText, asked), MOST_NUMBERED_HITS)
     // Of another question to the index, scores cannot be compared.
     const comparable = numbered.map(hit => ({ ...hit, score: best?.score ?? hit.score }))
     const found = new Map([best ?? [], comparable, others].flat().map(hit => [hit.key, hit]))
