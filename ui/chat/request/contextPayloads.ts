@@ -75,11 +75,11 @@ function chunkLines({ knowledgeStackName, stackName, chunkText, text, similarity
 
 /**
  * What the knowledge stacks held for a turn, one block for each stack.
- * `onlyScrubbed` leaves out what was found before personal data were to be taken out, `stackIds` what comes from other stacks.
+ * `mustBeScrubbed` tells whether to leave out what was found in stacks before personal data were to be taken out. `stackIds` leaves out other stacks.
  */
 export async function makeKnowledgeStackChunksPayload(
   chunksId: string | null | undefined,
-  { onlyScrubbed, stackIds }: { onlyScrubbed?: boolean, stackIds?: string[] } = {},
+  { mustBeScrubbed, stackIds }: { mustBeScrubbed: (stackIds: string[]) => Promise<boolean>, stackIds?: string[] },
 ): Promise<string | undefined> {
   if (!chunksId)
     return undefined
@@ -92,7 +92,7 @@ export async function makeKnowledgeStackChunksPayload(
     return undefined
   const chunks = (chunksForOthers(found.value) as StoredChunk[]).filter(({ knowledgeStackId = '' }) => stackIds?.includes(knowledgeStackId) ?? true)
   const settings = found.value.querySettings as KnowledgeStackQuerySettings | null
-  if (chunks.length === 0 || (onlyScrubbed && !settings?.enablePiiScrubbing))
+  if (chunks.length === 0 || (!settings?.enablePiiScrubbing && await mustBeScrubbed(found.value.knowledgeStackIds ?? [])))
     return undefined
   const blocks = [...Map.groupBy(chunks, ({ knowledgeStackId }) => knowledgeStackId ?? 'unknown').values()]
     .map(group => ['<KNOWLEDGE_STACK_CONTEXT>', '<CHUNKS>', ...group.map(chunkLines), '</CHUNKS>', '</KNOWLEDGE_STACK_CONTEXT>'].join('\n'))

@@ -3,12 +3,13 @@ import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { ExtraContext, ReplyContext } from './requestContext.ts'
 import type { PromptSearches } from './userMessage.ts'
+import { useMemoize } from '@vueuse/core'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
-import { answerOf } from '#ui/core/room.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { substituteEnvVars } from '#ui/data/environments/substituteEnvVars.ts'
 import { numbersById } from '../citations/citedSources.ts'
 import { isSameModel } from '../split/callSettings.ts'
+import { isScrubbingWanted } from '../split/knowledgeStacksInfo.ts'
 import { assistantMessages, withWriter } from './assistantMessages.ts'
 import { isOfOther, limitScopedMessageNodes, selectScopedNodes } from './scopedMessages.ts'
 import { composeSystemPromptText } from './systemPromptText.ts'
@@ -115,9 +116,11 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
   const collected = messages.filter(({ role }) => role === 'system').map(({ content }) => content as string)
   const system = [substituteEnvVars(systemText, combinedEnvVars), ...collected].map(text => text.trim()).filter(Boolean).join('\n\n')
 
-  // Earlier search results may hold personal data that no model is to get now.
   const chosenStacks = request.knowledgeStacksContext?.knowledgeStacksInfo
-  const onlyScrubbed = chosenStacks ? (await answerOf('findStackSettings')?.(chosenStacks))?.enablePiiScrubbing : false
+  /** Earlier search results may hold personal data that no model is to get now, also if their stacks are not chosen any more. */
+  const mustBeScrubbed = useMemoize((stackIds: string[]) =>
+    isScrubbingWanted([{ ...chosenStacks, knowledgeStackIds: [...chosenStacks?.knowledgeStackIds ?? [], ...stackIds] }]),
+  )
   // The reply that is written now has no place among the messages yet.
   const numbers = numbersById([...lineageMessageNodes, { extras: request.responseBag }])
   const drawing = findDrawing(scoped, request)
@@ -142,7 +145,7 @@ export async function contextShieldScopedMessages(request: LineageMessages) {
     // No wait comes before this line, so the calls are counted in the order of the conversation.
     if (node.role === ASSISTANT_ROLE)
       return withWriter(assistantMessages(node, isFromOutside(node) ? nextCallId : undefined), node, streamingNode)
-    const message = await userMessage(node, filesFor(node), replies.get(node), searches.get(node)!, { ...request, onlyScrubbed, numbers, together })
+    const message = await userMessage(node, filesFor(node), replies.get(node), searches.get(node)!, { ...request, mustBeScrubbed, numbers, together })
     return message ? [message] : []
   }))
   return {

@@ -20,8 +20,8 @@ interface PromptsContext
   Pick<ExtraContext, 'crewContext' | 'knowledgeStacksContext'>,
   Partial<Pick<ReplyContext, 'combinedEnvVars' | 'attachmentsContext' | 'streamingNode'>>
 {
-  /** Search results may go along only without personal data. */
-  onlyScrubbed?: boolean
+  /** Whether what was found in these stacks may go along only without personal data. */
+  mustBeScrubbed: (stackIds: string[]) => Promise<boolean>
   /** The numbers by which replies cite their sources. */
   numbers: ReturnType<typeof numbersById>
   /** The files of all prompts, whose pictures must be small enough together. */
@@ -35,7 +35,7 @@ export async function userMessage(
   { attachments, drawings }: { attachments: AttachmentReference[], drawings: AttachmentReference[] },
   reply: MessageNode | undefined,
   { rtdId, knowledgeStackChunksId }: PromptSearches,
-  { combinedEnvVars = [], attachmentsContext, crewContext, knowledgeStacksContext, streamingNode, signal, onlyScrubbed, numbers, together }: PromptsContext,
+  { combinedEnvVars = [], attachmentsContext, crewContext, knowledgeStacksContext, streamingNode, signal, mustBeScrubbed, numbers, together }: PromptsContext,
 ): Promise<UserModelMessage | undefined> {
   const isOthers = reply !== undefined && isOfOther(reply, { crewContext })
   const stackIds = isOthers ? knowledgeStacksContext?.knowledgeStacksInfo?.knowledgeStackIds ?? [] : undefined
@@ -48,7 +48,7 @@ export async function userMessage(
     readFiles(attachments, attachmentsContext?.mode === 'dynamic'),
     readFiles(drawings, true),
     makeRTDSourcesPayload(rtdId, { isAnswered, numbers }),
-    makeKnowledgeStackChunksPayload(knowledgeStackChunksId, { onlyScrubbed, stackIds }),
+    makeKnowledgeStackChunksPayload(knowledgeStackChunksId, { mustBeScrubbed, stackIds }),
     // Live data stay with the member of a crew that they were fetched for.
     ...additions('userMessageTexts').map(textOf => textOf(node, signal, isOthers ? undefined : reply)),
   ])

@@ -24,6 +24,8 @@ export interface KnowledgeStacksInfo {
   searchType?: 'keyword' | 'semantic' | 'hybrid'
   synthesizePrompt?: boolean
   enablePiiScrubbing?: boolean
+  /** The user has switched the scrubbing off here although a chosen stack wants it. */
+  keepsPersonalData?: boolean
   fullContentContextLimit?: number
   mode?: 'push' | 'mcp_server'
   rerankModel?: string

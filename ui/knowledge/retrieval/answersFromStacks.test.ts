@@ -113,6 +113,13 @@ it('gives the model what the stacks hold, keeps it with the reply, and brings it
   expect(await getWorkspaceDb().select().from(schemaConversationTextMessageKnowledgeStackChunks)).toEqual([])
 })
 
+it('brings from a project what other conversations say, not the one in which the user asks', async () => {
+  const { send, session } = await openKnowingChat({ Plans: ['The ferry leaves at 06:40.'] })
+  const question = 'When does the ferry leave?'
+  await compose(desktop, `project::${session.activeConversation.id}`, [[question, vectorOf(question)]], { stack: 'Plans', workspaceSlug: useWorkspacesStore().activeWorkspace!.slug })
+  expect((await send(question)).records).toMatchObject([{ chunks: [{ chunkText: 'The ferry leaves at 06:40.' }] }])
+})
+
 it('lets nothing out that is not scrubbed, neither to the model nor to the reranker', async () => {
   const jina = await startReranker()
   overrideAddresses({ jinaApi: jina.address })
@@ -145,6 +152,12 @@ it('lets nothing out that is not scrubbed, neither to the model nor to the reran
   expect(lastPrompt()).toContain('source=""')
 })
 
+it('removes personal data from what stands above a passage, too', async () => {
+  const { send } = await openKnowingChat({ Crew: ['Ann   0:58\nWho steers?\nAnn   1:09\nOn Monday,\n', 'I steer the ferry.'] }, { querySettingsMode: 'custom', enablePiiScrubbing: true, numberOfChunks: 1 })
+  await assignPiiModel()
+  expect((await send('Who steers the ferry?')).records).toMatchObject([{ chunks: [{ chunkText: 'You said: Ann   1:09 …\nI steer the ferry.' }] }])
+})
+
 it('no longer brings what was found before personal data were to be taken out', async () => {
   const { send, split, splitId } = await openKnowingChat({ Crew: ['Ann steers the ferry.'] })
   const { reply } = await send('Who steers?')
@@ -167,6 +180,18 @@ it('no longer brings what was found before personal data were to be taken out', 
   await split.submitAndSync({ prompt: 'Who cooks?', extras: { knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['Crew'], querySettingsMode: 'custom' } } } })
   await world.untilIdle(split)
   expect(world.chatRequests().at(-1).messages[0].content).toBe('Who steers?')
+
+  // Nobody chose an "off" that the chat has from before, and a stack that was taken out of it still counts. One chat may keep the data on purpose.
+  const ofChat = { knowledgeStackIds: ['Crew'], querySettingsMode: 'custom' as const, enablePiiScrubbing: false }
+  for (const [info, told] of [
+    [ofChat, /^Who steers\?$/],
+    [null, /^Who steers\?$/],
+    [{ ...ofChat, keepsPersonalData: true }, /Ann/],
+  ] as const) {
+    await useSplitChoices(splitId).choose('knowledgeStacksInfo', info)
+    await send('And now?')
+    expect(world.chatRequests().at(-1).messages[0].content).toMatch(told)
+  }
 })
 
 it('removes personal data in a project with settings of its own, where a stack of the project above it wants that', async () => {
@@ -188,20 +213,21 @@ it('gives the model tools that search, of which it cannot switch off the scrubbi
   expect(records).toMatchObject([{ id: reply.knowledgeStackChunksId }])
 })
 
-it('lists documents of folders, and scrubs a whole one where its own stack wants that, whatever the chosen ones say', async () => {
+it('lists documents of folders, and scrubs a whole one where any of the chosen stacks wants that', async () => {
   const { splitId } = await openKnowingChat({ Public: ['The weather is fine.'], Patients: ['[PERSON_1] has a cold.'], Diary: ['I have a cold, too.'] })
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ querySettings: { enablePiiScrubbing: true } }).where(eq(schemaKnowledgeStacks.id, 'Patients'))
   await assignPiiModel()
-  const settings = await resolveEffectiveKnowledgeStacksInfo({ knowledgeStackIds: ['Public'] })
-  settings.knowledgeStackIds = ['Public', 'Patients']
-  const tools = createKnowledgeStackTools({ settings, conversationId: 'c', chatSplitId: splitId, lineageMessageNodes: [], report: () => {} })
-  const call = (name: 'list' | 'contents' | 'document', input: object) => tools[`${KNOWLEDGE_STACK_TOOL_PREFIX}${name}`]!.execute!(input as never, {} as never)
-  const read = (id: string) => call('document', { knowledgeStackId: id, filePath: `${id}.txt` })
-  expect(await Promise.all(['Public', 'Patients'].map(read))).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: [PERSON_1-.txt] has a cold.' }])
-  expect(await call('contents', { knowledgeStackId: 'Patients', contentType: 'all' })).toMatchObject({ totalItems: 1, contents: { files: [{ name: 'Patients.txt', path: '/docs/Patients.txt' }] } })
+  const toolsFor = async (...knowledgeStackIds: string[]) =>
+    createKnowledgeStackTools({ settings: await resolveEffectiveKnowledgeStacksInfo({ knowledgeStackIds }), conversationId: 'c', chatSplitId: splitId, lineageMessageNodes: [], report: () => {} })
+  const tools = await toolsFor('Public')
+  const scrubbing = await toolsFor('Public', 'Patients')
+  const call = (name: 'list' | 'contents' | 'document', input: object, from = tools) => from[`${KNOWLEDGE_STACK_TOOL_PREFIX}${name}`]!.execute!(input as never, {} as never)
+  const read = (id: string, from = tools) => call('document', { knowledgeStackId: id, filePath: `${id}.txt` }, from)
+  expect(await Promise.all([read('Public'), read('Patients', scrubbing)])).toMatchObject([{ content: 'The weather is fine.' }, { content: 'You said: [PERSON_1-.txt] has a cold.' }])
+  expect(await call('contents', { knowledgeStackId: 'Public', contentType: 'all' })).toMatchObject({ totalItems: 1, contents: { files: [{ name: 'Public.txt', path: '/docs/Public.txt' }] } })
 
   // The tools tell nothing of a stack that was not chosen.
-  expect(await call('list', {})).toHaveProperty('knowledgeStacks.length', 2)
+  expect(await call('list', {})).toHaveProperty('knowledgeStacks.length', 1)
   expect(await Promise.all([read('Diary'), call('contents', { knowledgeStackId: 'Diary', contentType: 'all' })])).toMatchObject([{ content: '' }, { contents: { files: [] } }])
 })
 

@@ -22,15 +22,16 @@ export function fillQuerySettingsDefaults(settings?: KnowledgeStackQuerySettings
   return { ...STACK_QUERY_DEFAULTS, ...Object.fromEntries(given) }
 }
 
-/** How a chat searches now: as it says itself, or as the stack says that was picked last and still exists. */
+/**
+ * How a chat searches now: as it says itself, or as the stack says that was picked last and still exists.
+ * If one of the stacks wants its texts scrubbed, all are: the settings of another, or of the chat, must not let out its personal data.
+ */
 export async function resolveEffectiveKnowledgeStacksInfo(info?: KnowledgeStacksInfo | null): Promise<EffectiveStacksInfo> {
   const knowledgeStackIds = info?.knowledgeStackIds ?? []
   const querySettingsMode = resolveKnowledgeStacksQuerySettingsMode(info)
-  if (querySettingsMode === 'custom')
-    return { ...fillQuerySettingsDefaults(info), knowledgeStackIds, querySettingsMode }
   const stacks = await fetchKnowledgeStacksByIds(knowledgeStackIds)
   const lenderId = knowledgeStackIds.findLast(id => stacks.some(stack => stack.id === id))
-  // If one of the stacks wants its texts scrubbed, all are: the settings of one must not let out the personal data of another.
-  const enablePiiScrubbing = stacks.some(({ querySettings }) => querySettings?.enablePiiScrubbing)
-  return { ...fillQuerySettingsDefaults(stacks.find(({ id }) => id === lenderId)?.querySettings), enablePiiScrubbing, knowledgeStackIds, querySettingsMode }
+  const settings = fillQuerySettingsDefaults(querySettingsMode === 'custom' ? info : stacks.find(({ id }) => id === lenderId)?.querySettings)
+  const isWanted = !settings.keepsPersonalData && stacks.some(({ querySettings }) => querySettings?.enablePiiScrubbing)
+  return { ...settings, enablePiiScrubbing: settings.enablePiiScrubbing || isWanted, knowledgeStackIds, querySettingsMode }
 }

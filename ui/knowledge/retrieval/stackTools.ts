@@ -201,10 +201,7 @@ function documentTool(options: StackToolsOptions) {
     }),
     execute: ({ knowledgeStackId, filePath }, { abortSignal = never }) => answer(abortSignal, { content: '' }, async () => {
       assertChosen(knowledgeStackId, options)
-      const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
-      // A chat with settings of its own does not know which of its stacks hold personal data.
-      const isScrubbed = options.settings.enablePiiScrubbing || stack.querySettings?.enablePiiScrubbing
-      const piiModelInfo = isScrubbed ? (await useModelSquadStore().findPIIScrubbingModel()).unwrap() : undefined
+      const piiModelInfo = options.settings.enablePiiScrubbing ? (await useModelSquadStore().findPIIScrubbingModel()).unwrap() : undefined
       const { content, totalChunks } = await readStackDocument({ knowledgeStackId, reference: filePath, piiModelInfo, signal: abortSignal })
       return { knowledgeStackId, filePath, content, totalChunks, contentLength: content.length }
     }),
