@@ -151,7 +151,7 @@ it('hears all members of a crew that do not hear each other, and nothing that wa
     }, hidden))
   }
   await store.triggerProcessing()
-  expect(outputs()[0]!.content.match(/Heard from \w+|Live for \w+/g)).toEqual(['Heard from Ada', 'Heard from Bob'])
+  expect(String(outputs()[0]!.content).match(/Heard from \w+|Live for \w+/g)).toEqual(['Heard from Ada', 'Heard from Bob'])
 })
 
 it('fills no variable into what a model has written', async () => {
