@@ -100,8 +100,8 @@ function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Arra
   return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
 }
 
-/** Reads the candidates' chunks, without further copies and those whose document is left out of searches. */
-function readHits(db: DatabaseSync, candidates: Candidate[], searchType: Hit['searchType']): Hit[] {
+/** Reads the candidates' chunks, without further copies, those whose document is left out of searches, and what a project has of the conversation in which the user asks. */
+function readHits(db: DatabaseSync, candidates: Candidate[], { searchType, conversationId = 'none' }: KnowledgeStackSearchRequest): Hit[] {
   // Ten leases differ in a name and may have the same size: only the beginning tells them from copies.
   const read = db.prepare(`
     SELECT chunk.id AS chunkId, knowledgeStackId, chunkText, itemId, documentType,
@@ -111,10 +111,10 @@ function readHits(db: DatabaseSync, candidates: Candidate[], searchType: Hit['se
         FROM (SELECT chunkText FROM knowledgeStackChunks WHERE documentId = document.id ORDER BY chunkOrder LIMIT 10)
       ) AS beginning
     FROM knowledgeStackChunks chunk JOIN knowledgeStackDocuments document ON document.id = documentId
-    WHERE chunk.rowid = ? AND ignored = 0`)
+    WHERE chunk.rowid = ? AND ignored = 0 AND itemId NOT LIKE '%::' || ?`)
   const hits = new Map<string, Hit>()
   for (const { row, score } of candidates) {
-    const found = read.get(row) as Record<string, string> | undefined
+    const found = read.get(row, conversationId) as Record<string, string> | undefined
     if (!found)
       continue
     const { chunkId, knowledgeStackId, chunkText, itemId, documentType, chunkMetadata, scrubbedChunk, beginning } = found as Record<string, string> & Hit
@@ -192,7 +192,7 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
   const collect = (find: (asked: number) => Candidate[], count: number) => {
     for (let asked = count; ; asked = Math.min(8 * asked, MOST_CANDIDATES)) {
       const candidates = find(asked)
-      const hits = readHits(db, candidates, searchType)
+      const hits = readHits(db, candidates, request)
       if (hits.length >= count || candidates.length < asked || asked === MOST_CANDIDATES)
         return hits.slice(0, count)
     }

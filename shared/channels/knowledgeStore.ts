@@ -116,6 +116,8 @@ export interface KnowledgeStackSearchRequest extends StoreRequest {
   ordinaryLikeness?: number
   /** At most 30. */
   matchCount: number
+  /** The conversation in which the user asks. What a project has of it is left out: the model gets it anyway. */
+  conversationId?: string
 }
 
 export interface KnowledgeStackSearchResult {

@@ -47,7 +47,7 @@ const isPiiFailure = (error: Error) => error.message.includes('PII scrubbing')
 
 /** What the chosen stacks hold on a question. Throws only when it was stopped; a stack that fails is left out, and the user can read why. */
 export async function queryKnowledgeStacks(request: StacksQuery): Promise<StacksQueryResult> {
-  const { query, settings, onWaitingMessageUpdate, signal } = request
+  const { query, settings, conversationId, onWaitingMessageUpdate, signal } = request
   signal.throwIfAborted()
   const rows = await fetchKnowledgeStacksByIds(settings.knowledgeStackIds)
   const stacks = settings.knowledgeStackIds.flatMap(id => rows.find(row => row.id === id) ?? [])
@@ -63,7 +63,7 @@ export async function queryKnowledgeStacks(request: StacksQuery): Promise<Stacks
   const searchQuery = withoutStickyPrompt(written)
 
   onWaitingMessageUpdate?.('waitingMessage.queryingKnowledgeStack')
-  const searched = await searchStacks(stacks, settings, { query: searchQuery, piiModelInfo, signal })
+  const searched = await searchStacks(stacks, settings, { query: searchQuery, conversationId, piiModelInfo, signal })
   if (searched.isErr)
     return withholdAll(searched.error, searchQuery)
   const { found, answering } = searched.value
@@ -116,7 +116,7 @@ async function writeQuery(
 async function searchStacks(
   stacks: KnowledgeStackRow[],
   { numberOfChunks: matchCount, similarityThreshold, searchType, enablePiiScrubbing, rerankModel }: EffectiveStacksInfo,
-  asked: Pick<StackSearch, 'query' | 'piiModelInfo'> & { signal: AbortSignal },
+  asked: Pick<StackSearch, 'query' | 'conversationId' | 'piiModelInfo'> & { signal: AbortSignal },
 ): Promise<Result<{ found: FoundChunk[], answering: string[] }>> {
   const search = { ...asked, matchCount, searchType, enablePiiScrubbing, rerankModel, vectors: new Map<string, Promise<number[]>>() }
   const found: FoundChunk[] = []

@@ -19,6 +19,7 @@ export interface StackSearch {
   query: string
   matchCount: number
   searchType: KnowledgeStackSearchType
+  conversationId?: string
   enablePiiScrubbing?: boolean
   piiModelInfo?: ModelInfo
   rerankModel?: string
@@ -39,9 +40,9 @@ function embeddingModelOf({ composeSettings, vectorInfo }: KnowledgeStackRow) {
 
 async function findChunks(
   stack: KnowledgeStackRow,
-  { query, matchCount, searchType, signal, vectors = new Map() }: StackSearch,
+  { query, matchCount, searchType, conversationId, signal, vectors = new Map() }: StackSearch,
 ): Promise<KnowledgeStackSearchResult[]> {
-  const request = { knowledgeStackId: stack.id, searchType, matchCount }
+  const request = { knowledgeStackId: stack.id, searchType, matchCount, conversationId }
   if (searchType === 'keyword')
     return askStore('search', { ...request, queryText: query }, signal)
   if (searchType !== 'semantic' && searchType !== 'hybrid')
