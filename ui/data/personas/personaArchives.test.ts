@@ -20,9 +20,11 @@ beforeEach(async () => {
 })
 
 it('carries a persona with its versions, tags and files into another workspace, beside one of the same name', async () => {
-  await saveAttachments([{ id: 'a', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
-  storedFiles.set('workspaces/w/attachments/guide.txt', new File(['text'], 'guide.txt'))
-  const ann = (await addPersona({ name: 'Ann', systemPrompt: { text: 'v1' }, partialSelectableAttachments: [{ id: 'a', isSelected: true }] })).unwrap()
+  await saveAttachments(['guide', 'salary'].map(id => ({ id, type: 'document', name: id, fileId: `${id}.txt` })))
+  for (const name of ['guide.txt', 'salary.txt'])
+    storedFiles.set(`workspaces/w/attachments/${name}`, new File(['text'], name))
+  const partialSelectableAttachments = [{ id: 'guide', isSelected: true }, { id: 'salary', isSelected: false }]
+  const ann = (await addPersona({ name: 'Ann', systemPrompt: { text: 'v1' }, partialSelectableAttachments })).unwrap()
   const [two, three] = [await createPersonaVersion({ ...ann, systemPrompt: { text: 'v2' } }, 'Second'), await createPersonaVersion(ann)].map(version => version.unwrap())
   await createPersonaVersion({ ...ann, systemPrompt: { text: 'v4' } })
   await deletePersonaVersion(three!.id)

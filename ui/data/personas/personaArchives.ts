@@ -59,8 +59,8 @@ const payload = z.union([
   z.object({ personas: content.transform(persona => ({ persona, versions: [], tags: [], activeVersionNumber: undefined })).array(), attachments }),
 ])
 
-function attachmentIdsOf(items: readonly { partialSelectableAttachments?: readonly { id: string }[] | null }[]) {
-  return items.flatMap(item => item.partialSelectableAttachments ?? []).map(({ id }) => id)
+function referencesOf<T>(items: readonly { partialSelectableAttachments?: readonly T[] | null }[]): T[] {
+  return items.flatMap(item => item.partialSelectableAttachments ?? [])
 }
 
 export async function exportPersonas(personas: readonly PersonaRow[], { slug }: Pick<WorkspaceRow, 'slug'>): Promise<Result<ItemsArchive>> {
@@ -77,7 +77,8 @@ export async function exportPersonas(personas: readonly PersonaRow[], { slug }: 
     return exportZippedItemsFile({
       folder: FOLDER,
       payloadFileName: PAYLOAD,
-      attachmentIds: attachmentIdsOf([...personas, ...rows]),
+      // Files that the user has taken out of a persona stay here.
+      attachmentIds: referencesOf([...personas, ...rows]).flatMap(({ id, isSelected }) => isSelected === false ? [] : [id]),
       workspaceSlug: slug,
       buildPayload: attachments => ({ version: 2, personas: bundles, attachments: attachments.length > 0 ? attachments : undefined }),
     })
@@ -104,7 +105,7 @@ export function importPersonas(
     const ids = attachments?.length
       ? await restoreAttachments({
           attachments: attachments as AttachmentRow[],
-          attachmentIds: attachmentIdsOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])),
+          attachmentIds: referencesOf(bundles.flatMap(({ persona, versions }) => [persona, ...versions])).map(({ id }) => id),
         })
       : new Map<string, string>()
     const here = (source: z.infer<typeof content>): PersonaContent => {

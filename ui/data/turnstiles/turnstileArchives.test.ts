@@ -25,10 +25,12 @@ async function listed(): Promise<string[]> {
 }
 
 it('carries turnstiles with their folders and files into another workspace', async () => {
-  await saveAttachments([{ id: 'a', type: 'document', name: 'Guide', fileId: 'guide.txt' }])
-  storedFiles.set('workspaces/w/attachments/guide.txt', new File(['text'], 'guide.txt'))
+  await saveAttachments(['guide', 'salary'].map(id => ({ id, type: 'document', name: id, fileId: `${id}.txt` })))
+  for (const name of ['guide.txt', 'salary.txt'])
+    storedFiles.set(`workspaces/w/attachments/${name}`, new File(['text'], name))
+  const partialSelectableAttachments = [{ id: 'guide', isSelected: true }, { id: 'salary', isSelected: false }, { id: 'deleted since', isSelected: true }]
   const folder = (await saveTurnstileFolder({ name: 'Work' })).unwrap()
-  const steps = [{ prompt: 'one', partialSelectableAttachments: [{ id: 'a', isSelected: true }, { id: 'deleted since', isSelected: true }] }, { isMeta: true as const, type: 'c' as const, repeat: 2 }]
+  const steps = [{ prompt: 'one', partialSelectableAttachments }, { isMeta: true as const, type: 'c' as const, repeat: 2 }]
   await addTurnstile({ name: 'Review', folderId: folder.id, entries: steps })
   await addTurnstile({ name: 'Plan', entries: [{ prompt: 'x' }] })
   await updateTurnstileFolder((await fetchTurnstiles()).unwrap().find(({ name }) => name === 'Plan')!.folderId!, { name: 'Theirs' })

@@ -14,7 +14,7 @@ import { withoutForeignModels } from '../exchange/withoutForeignModels.ts'
 import { withoutForeignPlaces } from '../exchange/withoutForeignPlaces.ts'
 import { DEFAULT_TURNSTILE_OOTB_FOLDER_ID } from '../folders.ts'
 import { schemaTurnstileFolders } from '../schema/schema.ts'
-import { attachmentIdsOfEntries, renameAttachmentsOfEntries } from './turnstileAttachments.ts'
+import { attachmentIdsOfEntries, renameAttachmentsOfEntries, tickedIdsOfEntries } from './turnstileAttachments.ts'
 import { fetchTurnstileFolders, importTurnstileFolders } from './turnstileFolders.ts'
 import { addTurnstiles, checkNewTurnstile, withFreeNames } from './turnstiles.ts'
 
@@ -50,7 +50,7 @@ export function exportTurnstilesZip(turnstiles: readonly TurnstileRow[], { slug 
     return exportZippedItemsFile({
       folder: FOLDER,
       payloadFileName: PAYLOAD,
-      attachmentIds: turnstiles.flatMap(({ entries }) => attachmentIdsOfEntries(entries)),
+      attachmentIds: turnstiles.flatMap(({ entries }) => tickedIdsOfEntries(entries)),
       workspaceSlug: slug,
       buildPayload: attachments => ({
         version: VERSION,

@@ -8,8 +8,13 @@ import { schemaTurnstiles as turnstiles } from '../schema/schema.ts'
 /** Only prompts to a model refer to attachments. */
 const isTurnstileMessageEntry = (entry: TurnstileEntry): entry is TurnstileMessageEntry => !entry.isMeta && !entry.personaId
 
-export function attachmentIdsOfEntries(entries: readonly TurnstileEntry[]): string[] {
-  return entries.filter(isTurnstileMessageEntry).flatMap(entry => entry.partialSelectableAttachments ?? []).map(({ id }) => id)
+const referencesOf = (entries: readonly TurnstileEntry[]) => entries.filter(isTurnstileMessageEntry).flatMap(entry => entry.partialSelectableAttachments ?? [])
+
+export const attachmentIdsOfEntries = (entries: readonly TurnstileEntry[]): string[] => referencesOf(entries).map(({ id }) => id)
+
+/** Without files that the user has taken out of a step. */
+export function tickedIdsOfEntries(entries: readonly TurnstileEntry[]): string[] {
+  return referencesOf(entries).flatMap(({ id, isSelected }) => isSelected === false ? [] : [id])
 }
 
 /** The entries with other ids in place of those that the map knows. */

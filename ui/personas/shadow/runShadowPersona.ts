@@ -9,7 +9,7 @@ import type { StreamingMessageUpdate } from '#ui/models/call/reply/streamingMess
 import type { SplitTalk } from './shadowContext.ts'
 import { promiseTimeout } from '@vueuse/core'
 import { contextShieldScopedMessages } from '#ui/chat/request/contextShieldScopedMessages.ts'
-import { applyPersonaSendSettings, dynamicSelectionOf } from '#ui/chat/send/personas/personaSettings.ts'
+import { applyPersonaSendSettings, dynamicSelectionOf, filesOfPersona } from '#ui/chat/send/personas/personaSettings.ts'
 import { toolCallRecords } from '#ui/chat/send/replyWriter.ts'
 import { findChosenModel, firstChosen } from '#ui/chat/split/findChosenModel.ts'
 import { modelForTask } from '#ui/chat/split/modelForTask.ts'
@@ -118,7 +118,7 @@ async function contextOf(persona: PersonaRow, modelInfo: ModelInfo, streamingNod
   const workspaces = useWorkspacesStore()
   await workspaces.ensureLoaded()
   const attachmentsPath = fullWorkspaceAttachmentsPath(workspaces.activeWorkspace!.slug)
-  const attachments = persona.partialSelectableAttachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+  const attachments = filesOfPersona(persona)
   const { model, provider } = useLanguageModelsRegistryStore().findModelAndProvider({ modelId: modelInfo.id, providerId: modelInfo.providerId })
   const stacks = persona.partialKnowledgeStacksInfo
   // A whole conversation is no query: one is written from it.
@@ -170,7 +170,6 @@ export async function runShadowPersona(
       messages: [{ role: 'system', content: OBSERVER_INSTRUCTIONS }],
       context,
       modelInfo,
-      reply: answer,
       found,
       source: { conversationId, chatSplitId: splitIds[0]! },
       signal,

@@ -19,7 +19,7 @@ import { useLanguageModelInfoStore } from '../../split/languageModelInfoStore.ts
 import { isUserPrompt } from '../../tree/messageNode.ts'
 import { visibilityOfReply } from '../modelContext.ts'
 import { isAborted, markAsTold } from '../reportSendError.ts'
-import { applyPersonaSendSettings, buildCrewSystemPrompt, modelOfPersona, personaContextOf } from './personaSettings.ts'
+import { applyPersonaSendSettings, buildCrewSystemPrompt, filesOfPersona, modelOfPersona, personaContextOf } from './personaSettings.ts'
 
 /** What a prompt to a crew brings for all members, such as the choices of a turnstile's step. */
 export type CrewRequest = Pick<SubmissionRequest, 'extras' | 'modelInfo' | 'replacesOwnModel'>
@@ -97,7 +97,7 @@ export function useMemberReplies(split: SplitSending, { findCrew }: Speakers) {
       return true
     }
     const question = tree.collectLineageMessageNodesInTree(leaf.id).findLast(isUserPrompt)
-    const attachments = mergeAttachments(question?.attachments, persona.partialSelectableAttachments).filter(({ isSelected }) => isSelected !== false)
+    const attachments = mergeAttachments(question?.attachments, filesOfPersona(persona)).filter(({ isSelected }) => isSelected !== false)
     const extras = await applyPersonaSendSettings(persona, {
       ...given.extras,
       ...await crewTurnExtras(persona, crew, crewContext),

@@ -17,7 +17,7 @@ import { useSplitSync } from '../../split/useSplitSync.ts'
 import * as contextShieldSummary from '../contextShieldSummary.ts'
 import { useEditedBranches } from '../editedBranches.ts'
 import { useSplit } from '../split.ts'
-import { applyPersonaSendSettings, mergeSystemPrompts } from './personaSettings.ts'
+import { applyPersonaSendSettings, extrasOfPersona, mergeSystemPrompts } from './personaSettings.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeEach(async () => world = await startChatWorld())
@@ -49,6 +49,9 @@ it('leaves the chat what it has chosen where nothing is left of the persona\'s o
   const ofChat = { toolsContext: { toolsetsInfo: { toolsetIds: ['t'] } }, knowledgeStacksContext: { knowledgeStacksInfo: { knowledgeStackIds: ['s'] } } }
   const ada = persona('Ada', { partialRTDInfo: { isEnabled: false } as never, partialToolsetsInfo: { toolsetIds: [] }, partialKnowledgeStacksInfo: { knowledgeStackIds: [] }, partialLiveContextsInfo: { liveContextIds: [] } as never })
   expect(await applyPersonaSendSettings(ada, ofChat)).toEqual(ofChat)
+  const files = ['a', 'b'].map(id => ({ id, isSelected: false }))
+  const attachments = [{ id: 'a', isSelected: true }]
+  expect(await extrasOfPersona({ ...ada, partialSelectableAttachments: files }, '', { attachmentsContext: { attachments } })).toMatchObject({ attachmentsContext: { attachments } })
 })
 
 it('answers as the active persona, with its own model, examples and text', async () => {

@@ -15,6 +15,11 @@ const BLANK_LINE = '\n\n'
 
 export const dynamicSelectionOf = ({ extras }: PersonaRow) => extras?.attachmentsStudioDynamicSelection as DynamicAttachmentSelection | undefined
 
+/** Without those that were taken out of the persona, which its row still names. */
+export function filesOfPersona({ partialSelectableAttachments }: PersonaRow) {
+  return partialSelectableAttachments?.filter(({ isSelected }) => isSelected !== false) ?? []
+}
+
 export const modelOfPersona = ({ modelInfoOverride, partialModelInfo }: SplitPersona) => firstChosen(modelInfoOverride, partialModelInfo)
 
 /** The model of the first member that has one of its own. */
@@ -87,10 +92,10 @@ export async function applyPersonaSendSettings<T extends ExtraContext>(persona: 
 
 /** What a persona adds to a request, beside the split's own system prompt. */
 export function extrasOfPersona(persona: PersonaRow, ownPrompt: string, extras: ExtraContext = {}): Promise<ExtraContext> {
-  const { systemPrompt, partialSelectableAttachments } = persona
+  const { systemPrompt } = persona
   return applyPersonaSendSettings(persona, {
     ...extras,
-    attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, partialSelectableAttachments) },
+    attachmentsContext: { ...extras.attachmentsContext, attachments: mergeAttachments(extras.attachmentsContext?.attachments, filesOfPersona(persona)) },
     // An earlier answer of the persona has left its text in the split's own prompt.
     promptContext: {
       systemPrompt: !systemPrompt?.text || (systemPrompt.mode !== 'replace' && ownPrompt.includes(systemPrompt.text))
