@@ -252,6 +252,16 @@ it('gives the passages of what it cannot give whole behind the whole documents',
   }])
 })
 
+it('gives all files of a name whole, after one of each name', async () => {
+  const { send } = await openKnowingChat({ Trips: [] }, { querySettingsMode: 'custom', fullContentContextLimit: 3 })
+  const workspaceSlug = useWorkspacesStore().activeWorkspace!.slug
+  for (const [filePath, text] of [['/may/Crew.txt', 'Ann steers the ferry.'], ['/june/Crew.txt', 'Bob steers the ferry.'], ['/Harbour.txt', 'The ferry lies here.']] as const)
+    await compose(desktop, filePath, [[text, vectorOf(text)]], { stack: 'Trips', workspaceSlug, metadata: { fileName: filePath.split('/').at(-1), filePath } })
+  const { records: [record] } = await send('Who steers the ferry?')
+  expect(record!.chunks!.map(({ metadata }) => metadata!.documentMetadata!.fileName)).toEqual(['Crew.txt', 'Harbour.txt', 'Crew.txt'])
+  expect(record!.extras).toMatchObject({ fullContentDocumentReferences: expect.arrayContaining(['/may/Crew.txt', '/june/Crew.txt']) })
+})
+
 it('says once when nothing fits closely enough, or a browser alone has no stacks', async () => {
   const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'], Crew: ['Ann steers the ferry.'] }, { querySettingsMode: 'custom', similarityThreshold: 0.5 })
   expect((await send('What do cats eat?')).records).toEqual([])

@@ -16,17 +16,29 @@ interface WholeDocumentsRequest {
   signal?: AbortSignal
 }
 
-/** The documents that the model named, else those of the chunks, with the stack in which each may lie. */
-function chooseDocuments({ structuredQueryResult, chunks, stacks }: WholeDocumentsRequest): { reference: string, stackIds: string[] }[] {
+interface ChosenDocument {
+  reference: string
+  /** The stacks in which it may lie. */
+  stackIds: string[]
+}
+
+/** Each document of these chunks once, also a file that lies in two of the stacks. */
+function documentsOf(chunks: FoundChunk[]): ChosenDocument[] {
+  const keyOf = ({ knowledgeStackId, metadata: { itemId, documentMetadata } }: FoundChunk) => documentMetadata?.filePath ?? `${knowledgeStackId} ${itemId}`
+  return [...Map.groupBy(chunks, keyOf).values()].map(([chunk]) => ({ reference: chunk!.metadata.itemId, stackIds: [chunk!.knowledgeStackId] }))
+}
+
+/** The documents that the model named, else those of the chunks. */
+function chooseDocuments({ structuredQueryResult, chunks, stacks }: WholeDocumentsRequest): ChosenDocument[] {
   const names = structuredQueryResult?.documentReferences ?? []
-  if (names.length === 0) {
-    const documentOf = ({ knowledgeStackId, metadata: { itemId } }: FoundChunk) => ({ reference: itemId, stackIds: [knowledgeStackId] })
-    return [...new Map(chunks.map(chunk => [`${chunk.knowledgeStackId} ${chunk.metadata.itemId}`, documentOf(chunk)])).values()]
-  }
-  return names.map((name) => {
-    const hit = chunks.find(({ metadata: { itemId, documentMetadata } }) => [documentMetadata?.fileName, documentMetadata?.filePath, itemId].includes(name))
-    return hit ? { reference: hit.metadata.itemId, stackIds: [hit.knowledgeStackId] } : { reference: name, stackIds: stacks.map(({ id }) => id) }
+  if (names.length === 0)
+    return documentsOf(chunks)
+  const named = names.map((name) => {
+    const hits = chunks.filter(({ metadata: { itemId, documentMetadata } }) => [documentMetadata?.fileName, documentMetadata?.filePath, itemId].includes(name))
+    return hits.length > 0 ? documentsOf(hits) : [{ reference: name, stackIds: stacks.map(({ id }) => id) }]
   })
+  // Further files of a name must not push out one of another name.
+  return [...named.map(([first]) => first!), ...named.flatMap(([, ...others]) => others)]
 }
 
 /** Whole documents in the place of chunks, when the question asks for them. Where one cannot be had, the other chunks stay behind them. Empty when the chunks have to do. */
@@ -34,7 +46,8 @@ export async function findWholeDocuments(request: WholeDocumentsRequest): Promis
   const { structuredQueryResult, fullContentContextLimit, chunks, stacks, piiModelInfo, signal } = request
   if (structuredQueryResult?.contentContext !== 'fullContent' || fullContentContextLimit <= 0)
     return []
-  const documents = await Promise.all(chooseDocuments(request).slice(0, fullContentContextLimit).map(async ({ reference, stackIds }) => {
+  const chosen = chooseDocuments(request)
+  const documents = await Promise.all(chosen.slice(0, fullContentContextLimit).map(async ({ reference, stackIds }) => {
     for (const knowledgeStackId of stackIds) {
       try {
         return { knowledgeStackId, ...await readStackDocument({ knowledgeStackId, reference, piiModelInfo, signal }) }
@@ -75,8 +88,8 @@ export async function findWholeDocuments(request: WholeDocumentsRequest): Promis
   if (found.length === 0)
     return []
   logDebug('processFullContentContext: Replaced chunks with full content', found.length)
-  // More may be named than are allowed.
-  const isLacking = found.length < (structuredQueryResult.documentReferences?.length || documents.length)
+  // More may be chosen than are allowed.
+  const isLacking = found.length < chosen.length
   return [
     ...found,
     ...chunks.filter(chunk =>
