@@ -1,6 +1,8 @@
 import type { MessageNode } from './messageNode.ts'
+import { useEventBus } from '@vueuse/core'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
+import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { ROOT_NODE_PREFIX } from '#ui/core/conversations/messageRoles.ts'
 import { clearKeyedState } from '#ui/core/keyedState.ts'
 import { Result } from '#ui/core/result.ts'
@@ -84,6 +86,15 @@ it('opens with the message that was looked for, also when it was folded away', a
   expect(tree.foldingMarkerMessageId.value).toBe(second.id)
   await reload(first.id)
   expect(tree.foldingMarkerMessageId.value).toBeNull()
+})
+
+it('tells who follows its conversation that a message was corrected', async () => {
+  const told: string[] = []
+  onTestFinished(useEventBus(BUS_MESSAGES.CONVERSATION_UPDATED).on(({ conversationId }) => void told.push(conversationId)))
+  const { id } = await add('900 euros')
+  await vi.waitFor(() => expect(told).toEqual(['c']))
+  await tree.updateMessageNode(id, { content: [{ type: 'text', text: '950 euros' }] })
+  await vi.waitFor(() => expect(told).toEqual(['c', 'c']))
 })
 
 it('closes the gaps that deleted messages leave', async () => {

@@ -10,7 +10,7 @@ import { useKeyedState } from '#ui/core/keyedState.ts'
 import { logDebug, logError, logWarn } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { updateConversationTextChatSplit } from '#ui/data/conversations/chatSplits.ts'
-import { saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
+import { announceConversationsOfSplits, saveNewConversationTextMessages, updateConversationTextMessage } from '#ui/data/conversations/messages.ts'
 import { parseDatabaseTimestamp, toPreciseDatabaseTimestamp } from '#ui/data/timestamps.ts'
 import { buildMessageTree } from './buildMessageTree.ts'
 import { activeDescendants, isPersonaComment } from './messageNode.ts'
@@ -173,6 +173,8 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
       logError('Failed to update message', updated.error)
     else
       Object.assign(node, Object.fromEntries(MIRRORED_FIELDS.map(field => [field, updated.value[field]])))
+    if (updated.isOk && changes.content !== undefined)
+      void Result.from(() => announceConversationsOfSplits([updated.value.chatSplitId]))
     return updated
   }
 

@@ -83,8 +83,8 @@ async function diagnoseForeignKeys(rows: NewMessage[]): Promise<void> {
   }
 }
 
-/** A new message moves its conversation in lists that are ordered by activity. */
-async function announceConversationsOfSplits(splitIds: string[]): Promise<void> {
+/** A new or corrected message moves its conversation in lists that are ordered by activity, and stacks that follow it are composed anew. */
+export async function announceConversationsOfSplits(splitIds: string[]): Promise<void> {
   const db = getWorkspaceDb()
   const { id, conversationId } = schemaConversationTextChatSplits
   const conversationIds = db.select({ id: conversationId }).from(schemaConversationTextChatSplits).where(inArray(id, [...new Set(splitIds)]))
