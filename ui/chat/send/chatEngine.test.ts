@@ -4,9 +4,11 @@ import { tool } from 'ai'
 import { sql } from 'drizzle-orm'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { watch } from 'vue'
 import { z } from 'zod'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { stopAllJobs } from '#ui/core/background/jobs.ts'
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { Result } from '#ui/core/result.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
@@ -557,6 +559,13 @@ it('tells a model that refuses tools in words what it could fetch about the user
   expect([refused.length, world.chatRequests().length]).toEqual([1, 1])
   expect(world.chatRequests()[0].messages[0].content).toContain('Tuesdays')
   expect(split.leafNode).toMatchObject({ content: [{ text: 'You said: Hello' }], extras: { status: null } })
+
+  // Between the two requests nothing runs, and Stop counts all the same.
+  onTestFinished(watch(useStreamingFlag(split.chatSplitId), isStreaming => isStreaming || split.stopStreaming(), { flush: 'sync' }))
+  await split.submitAndSync({ prompt: 'Once more' })
+  await split.untilFree()
+  expect([refused.length, world.chatRequests().length]).toEqual([2, 1])
+  expect(split.leafNode!.extras!.status).toBe('aborted')
 })
 
 it.each([['markdown', 'I was told'], ['forge', '<p>I was told</p>']] as const)('goes on with what its user is making of a reply as %s', async (mode, draft) => {

@@ -59,7 +59,6 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
     const freeSplit = () => isNoted = setSplitStreamingFlag({ ...ids, isStreaming: false })
     let isNoted: Promise<void> | undefined
     void setSplitStreamingFlag({ ...ids, isStreaming: true })
-    const stopModel = () => streaming.streamingMessage.value?.stop?.()
     const lineageMessageNodes = tree.collectLineageMessageNodesInTree(answeredNodeId).filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
     let error: Error | undefined
     try {
@@ -88,12 +87,12 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
           },
         })
         signal.throwIfAborted()
-        signal.addEventListener('abort', stopModel, { once: true })
         await askModel(streaming, messages, {
           modelInfo: copyRecord(modelInfo),
-          extras: { ...context, ...extraContext, responseBag },
+          extras: extraContext,
           doContinue,
           onGenerate: writer.record,
+          stopSignal: signal,
           modelUsageSourceMetadata: ids,
           isPatient: true,
           keepTurn: holdUntilStreaming,
@@ -119,7 +118,6 @@ export function useReplyRun(ids: SplitIds, { stopSignal, holdUntilStreaming }: R
       return Result.err(failure)
     }
     finally {
-      signal.removeEventListener('abort', stopModel)
       await isNoted
     }
   }

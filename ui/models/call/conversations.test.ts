@@ -66,19 +66,20 @@ describe.each(protocols)('a conversation with %s', (vendorId, startServer, path)
 
   async function talk(modelId: string, options: { stopAfter?: 'abort' | 'stop' | 'step', onStep?: () => unknown, prompt?: string } = {}) {
     const updates: StreamingMessageUpdate[] = []
-    const canceller = new AbortController()
+    const [canceller, stopper] = [new AbortController(), new AbortController()]
     const { start, isStreamingMessage } = useMessageStreaming()
     const messages: ModelMessage[] = [{ role: 'system', content: 'Be brief' }, { role: 'user', content: options.prompt ?? 'Hello' }]
     await start(messages, {
       modelInfo: { id: modelId, providerId: 'record', modelParams: { min_p: 0.1 }, advancedModelParams: { logit_bias: { ü: 1 } } },
       abortSignal: canceller.signal,
+      stopSignal: stopper.signal,
       extras: { toolsContext: { tools: modelId === 'm-tool' ? tools : {} } },
       onGenerate(update) {
         updates.push(update)
         if (update.status === 'finishedStep')
           options.onStep?.()
         if (options.stopAfter === 'step' ? update.status === 'finishedStep' : update.partDelta && options.stopAfter)
-          options.stopAfter !== 'abort' ? update.stop!() : canceller.abort()
+          (options.stopAfter === 'abort' ? canceller : stopper).abort()
       },
     })
     expect(isStreamingMessage.value).toBe(false)

@@ -91,7 +91,7 @@ describe('answers that are none', () => {
   ])('reports %s as an error', async (_, answer, message) => {
     await connect(startStandIn(answer))
     const updates = await run('m-ok', { maxRetries: 1 })
-    expect(updates.at(-1)).toMatchObject({ status: 'error', finishReason: 'error', error: { message: expect.stringMatching(message) }, stop: undefined })
+    expect(updates.at(-1)).toMatchObject({ status: 'error', finishReason: 'error', error: { message: expect.stringMatching(message) } })
     expect(updates.filter(({ status }) => status.startsWith('finished'))).toEqual([])
   })
 
@@ -188,9 +188,8 @@ it('can be stopped while it still asks what the model is able to do', async () =
   server = await startStandIn(() => {})
   provider = createTestModelProvider({ vendorId: 'anthropic', address: server.address, extras: { inferenceEndpoint: server.address }, models: { thinker: { thinking: true } } })
   const { start, streamingMessage } = useMessageStreaming()
-  setTimeout(() => streamingMessage.value?.stop?.(), 50)
   const begin = performance.now()
-  await start([{ role: 'user', content: 'Hello' }], { modelInfo: { id: 'thinker', providerId: 'record' } })
+  await start([{ role: 'user', content: 'Hello' }], { modelInfo: { id: 'thinker', providerId: 'record' }, stopSignal: AbortSignal.timeout(50) })
   expect(streamingMessage.value).toMatchObject({ status: 'finishedStreaming', finishReason: 'aborted' })
   expect(performance.now() - begin).toBeLessThan(2000)
 })
@@ -199,7 +198,8 @@ it('keeps a large picture that came before the user stopped', async () => {
   const picture = Buffer.alloc(1_000_000, 7).toString('base64')
   const piece = { candidates: [{ content: { parts: [{ inlineData: { mimeType: 'image/png', data: picture } }] } }] }
   await connect(startStandIn((_, response) => response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(`data: ${JSON.stringify(piece)}\n\n`)), 'key', createGoogle as never)
-  const updates = await run('m-ok', { onGenerate: ({ files, stop }) => files && stop?.() })
+  const stopper = new AbortController()
+  const updates = await run('m-ok', { stopSignal: stopper.signal, onGenerate: ({ files }) => files && stopper.abort() })
   expect(updates.at(-1)).toMatchObject({ finishReason: 'aborted', files: [{ base64: picture }] })
 })
 

@@ -18,8 +18,10 @@ export interface MessageStreamingOptions<Extras extends MessageStreamingExtras =
   /** Where the usage is booked. */
   modelUsageSourceMetadata?: { conversationId?: string, chatSplitId?: string }
   extras?: Extras
-  /** Ends the run without a further report; `stop` of an update ends it with one. */
+  /** Ends the run without a further report. */
   abortSignal?: AbortSignal
+  /** Ends the run with a last report whose finish reason is "aborted". */
+  stopSignal?: AbortSignal
   /** The reply in `extras.streamingNode` goes on where it ended. */
   doContinue?: boolean
   /** What the model may call; without it the tools of `extras.toolsContext`. */
@@ -35,16 +37,15 @@ const partsOf = (content: unknown) => Array.isArray(content) ? content as Messag
 /** Runs model calls, one at a time. Everyone with the same reference id sees whether one is running. */
 export function useMessageStreaming<Extras extends MessageStreamingExtras = MessageStreamingExtras>(refId: string = generateId()) {
   const isStreamingMessage = useStreamingFlag(refId)
-  /** The latest report. From the first moment of a run, its `stop` can end it. */
+  /** The latest report. */
   const streamingMessage = shallowRef<StreamingMessageUpdate<Extras>>()
 
   /** Settles when the run is over. Failures of the model arrive as a report with the status "error". */
   async function start(messages: ModelMessage[], options: MessageStreamingOptions<Extras>): Promise<void> {
-    const { modelInfo, onGenerate, extras, abortSignal, doContinue, tools = extras?.toolsContext?.tools, stepLimit, isPatient } = options
-    const stopper = new AbortController()
-    const signal = abortSignal ? AbortSignal.any([abortSignal, stopper.signal]) : stopper.signal
+    const { modelInfo, onGenerate, extras, abortSignal, stopSignal, doContinue, tools = extras?.toolsContext?.tools, stepLimit, isPatient } = options
+    const run = new AbortController()
+    const signal = AbortSignal.any([abortSignal, stopSignal, run.signal].filter(other => other !== undefined))
     const replyParts = createReplyParts(doContinue ? partsOf(extras?.streamingNode?.content) : [])
-    const stop = () => stopper.abort()
     let files: StreamingMessageUpdate['files']
     /** What was left out of the request. */
     const left: Pick<StreamingMessageUpdate, 'shortened' | 'withoutPictures'> = {}
@@ -62,7 +63,6 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
         status,
         parts: [...replyParts.parts],
         extras,
-        stop: hasEnded ? undefined : stop,
         ...left,
         ...details,
       }
@@ -71,7 +71,7 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
     }
 
     isStreamingMessage.value = true
-    streamingMessage.value = { refId, status: 'started', parts: [...replyParts.parts], extras, stop }
+    streamingMessage.value = { refId, status: 'started', parts: [...replyParts.parts], extras }
     try {
       // The client library is large, and the page begins without it.
       const { runModelCall } = await untilAborted(import('./runModelCall.ts'), signal)
@@ -93,14 +93,11 @@ export function useMessageStreaming<Extras extends MessageStreamingExtras = Mess
         report('error', { error: describeModelError(error), finishReason: 'error' })
     }
     finally {
-      const wasStopped = stopper.signal.aborted && !abortSignal?.aborted
       isStreamingMessage.value = false
       // Ends all that still reads from the provider.
-      stopper.abort()
-      if (wasStopped)
+      run.abort()
+      if (stopSignal?.aborted && !abortSignal?.aborted)
         report('finishedStreaming', { finishReason: 'aborted', files })
-      else if (!hasEnded)
-        streamingMessage.value = { ...streamingMessage.value, stop: undefined }
     }
   }
 

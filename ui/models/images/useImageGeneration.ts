@@ -154,9 +154,7 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
 
   /** Settles when the pictures are there; failures arrive as a report with the status "error". */
   async function start(prompt: string, options: ImageGenerationOptions<Extras>): Promise<void> {
-    const { abortSignal, onGenerate, extras } = options
-    const stopper = new AbortController()
-    const signal = abortSignal ? AbortSignal.any([abortSignal, stopper.signal]) : stopper.signal
+    const { abortSignal: signal = new AbortController().signal, onGenerate, extras } = options
     const report = (update: Partial<StreamingMessageUpdate<Extras>> & Pick<StreamingMessageUpdate, 'status'>) =>
       onGenerate?.({ refId: requestId, parts: [], extras, ...update })
 
@@ -166,7 +164,7 @@ export function useImageGeneration<Extras extends MessageStreamingExtras = Messa
     let usage: ImageModelUsage | undefined
     let error: Error | undefined
     try {
-      report({ status: 'started', stop: () => stopper.abort() })
+      report({ status: 'started' })
       for await (const answer of requestImages(prompt, options, signal)) {
         files.push(...answer.images)
         usage = addUsage(usage, answer.usage)

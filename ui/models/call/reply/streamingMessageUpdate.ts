@@ -66,6 +66,4 @@ export interface StreamingMessageUpdate<Extras extends MessageStreamingExtras = 
   error?: Error
   /** The caller's own record, the same object in every report. */
   extras?: Extras
-  /** Ends the run with a last report whose finish reason is "aborted"; absent once there is nothing to stop. */
-  stop?: () => void
 }
