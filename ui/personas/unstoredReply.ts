@@ -16,8 +16,6 @@ interface UnstoredReply {
   messages?: ModelMessage[]
   context: ReplyContext
   modelInfo: ModelInfo
-  /** The steps note here what they have found for the reply. */
-  reply: MessageNode
   /** Filled while the steps run, also when one of them fails. */
   found: ResponseBag
   /** Where the usage is counted. */
@@ -27,9 +25,9 @@ interface UnstoredReply {
   onGenerate: (update: ReplyUpdate) => void
 }
 
-/** Asks a model by the steps that a chat takes, for a reply that no conversation keeps. Answers its last report. */
+/** Asks a model by the steps that a chat takes, for a reply that no conversation keeps. `context.streamingNode` learns what the steps have found for it. Answers the model's last report. */
 export async function streamUnstoredReply(
-  { lineage, messages = [], context, modelInfo, reply, found, source, signal, onFound, onGenerate }: UnstoredReply,
+  { lineage, messages = [], context, modelInfo, found, source, signal, onFound, onGenerate }: UnstoredReply,
 ): Promise<StreamingMessageUpdate | undefined> {
   const request = await runRequestMiddlewares({
     lineageMessageNodes: lineage,
@@ -40,7 +38,7 @@ export async function streamUnstoredReply(
     signal,
     report(more) {
       Object.assign(found, more)
-      Object.assign(reply, {
+      Object.assign(context.streamingNode, {
         rtdId: found.rtd?.rtdId ?? null,
         knowledgeStackChunksId: found.knowledgeStacks?.knowledgeStackChunksId ?? null,
         liveContextResultsIds: found.liveContexts?.liveContextResultsIds ?? null,
@@ -51,7 +49,7 @@ export async function streamUnstoredReply(
   const streaming = useMessageStreaming<ReplyContext>()
   await askModel(streaming, request.messages, {
     modelInfo: copyRecord(modelInfo),
-    extras: { ...context, ...request.extraContext, streamingNode: reply },
+    extras: request.extraContext,
     abortSignal: signal,
     modelUsageSourceMetadata: source,
     onGenerate,

@@ -3,7 +3,7 @@ import type { SplitPlans } from './splitPlans.ts'
 import type { AgentModeTurnEvent } from './turnEvents.ts'
 import { computed, onScopeDispose, ref, shallowReactive, watch } from 'vue'
 import { messagesWithOpenCode } from '#ui/chat/messages/content/openCode.ts'
-import { navigationRequests, pendingChatNavigation } from '#ui/chat/session/chatNavigation.ts'
+import { followJumps, pendingChatNavigation } from '#ui/chat/session/chatNavigation.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
@@ -81,12 +81,7 @@ export function createSplitMessages(splitId: string, plans: SplitPlans) {
       void keepOnSplit(splitId, { extras: { agentModeBranchState: { activeLeafMessageId } } })
   })
 
-  /** A message that somebody jumps to may lie on another branch. */
-  watch(navigationRequests, () => {
-    const target = pendingChatNavigation()
-    if (target && (target.chatSplitId ?? splitId) === splitId)
-      tree.followMessage(target.chatMessageToScrollTo)
-  }, { flush: 'sync' })
+  followJumps(splitId)
   onScopeDispose(onDeleted('attachment', tree.removeAttachmentIdsFromTree))
 
   return {

@@ -10,8 +10,7 @@ import { nameUntitledConversation, promptsOf } from './conversationTitle.ts'
 /** Has a conversation without a name named after a prompt and its reply. Nothing waits for the name: the next prompt may be sent. */
 export function nameAfterReply(place: ReturnType<typeof placeOfSplit>, prompt: MessageNode, reply: MessageNode): void {
   const tree = useMessageTree(place.chatSplitId)
-  // There is no tree any more when the user has gone on to another conversation.
-  const shown = tree.messageTree.value ?? prompt
+  const shown = tree.messageTree.value!
   // What the program asks the members of a crew says nothing of the conversation.
   const typed = lineageOf(prompt.id, shown).findLast(isUserPrompt)
   const messages = [typed ?? prompt, tree.findNodeInTree(reply.id) ?? reply].map(({ role, content }) => ({ role, text: getMessageContentText(content) }))

@@ -5,7 +5,7 @@ import type { OpenedConversation } from '../session/saveConversation.ts'
 import type { SendRequest } from './sendRequest.ts'
 import type { Reply } from './useSplitReplies.ts'
 import { useEventBus } from '@vueuse/core'
-import { computed, onScopeDispose, watch } from 'vue'
+import { computed, onScopeDispose } from 'vue'
 import { untilAborted } from '#shared/untilAborted.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -15,7 +15,7 @@ import { Result } from '#ui/core/result.ts'
 import { additions } from '#ui/core/room.ts'
 import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
-import { navigationRequests, pendingChatNavigation } from '../session/chatNavigation.ts'
+import { followJumps } from '../session/chatNavigation.ts'
 import { useSplitPrompt } from '../session/splitState.ts'
 import { placeOfSplit } from '../split/placeOfSplit.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
@@ -99,12 +99,7 @@ export function createSplitSending(chatSplitId: string) {
     return !error || fail(error, { chatSplitId, modelId: modelInfo.id }, t('message.failed'))
   }
 
-  /** A message that somebody jumps to may lie on another branch. */
-  watch(navigationRequests, () => {
-    const target = pendingChatNavigation()
-    if (target && (target.chatSplitId ?? chatSplitId) === chatSplitId)
-      tree.followMessage(target.chatMessageToScrollTo)
-  }, { flush: 'sync' })
+  followJumps(chatSplitId)
 
   onScopeDispose(onDeleted('attachment', tree.removeAttachmentIdsFromTree))
   onScopeDispose(onDeleted('split', ids => ids.includes(chatSplitId) && stopStreaming()))

@@ -1,5 +1,6 @@
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { tryParseJson } from '#ui/core/json.ts'
+import { useMessageTree } from '../tree/useMessageTree.ts'
 
 const STORAGE_KEY = 'chatNavigation'
 /** After this time the jump is given up: the message may have been deleted. */
@@ -44,4 +45,13 @@ export function pendingChatNavigation(splitId?: string): ChatNavigation | undefi
     return stored
   clearChatNavigation()
   return undefined
+}
+
+/** Has a split show the branch on which a message lies that somebody jumps to. */
+export function followJumps(splitId: string): void {
+  watch(navigationRequests, () => {
+    const target = pendingChatNavigation()
+    if (target && (target.chatSplitId ?? splitId) === splitId)
+      useMessageTree(splitId).followMessage(target.chatMessageToScrollTo)
+  }, { flush: 'sync' })
 }

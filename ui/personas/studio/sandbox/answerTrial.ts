@@ -95,7 +95,6 @@ export async function answerTrial(turn: TrialTurn): Promise<void> {
       lineage: [...earlier, question],
       context,
       modelInfo,
-      reply,
       found,
       source: ids,
       signal,
