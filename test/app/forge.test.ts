@@ -100,7 +100,7 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Radio on channel 4')
   expect(stored()).toBe(REPLY.replace('Radio', 'Radio on channel 4'))
 
-  // The earlier version is still there after the reply and a persona's comment, and what is written into it goes along with the next question.
+  // The earlier version is still there after the reply and a persona's comment, and the next question is about what is written into it.
   await page.getByRole('button', { name: 'Previous Version' }).click()
   await document.getByText('It is too short.').waitFor()
   await page.getByRole('button', { name: 'Previous Version' }).click()
@@ -110,7 +110,8 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   await page.getByRole('textbox', { name: 'Message' }).fill('A synonym, please')
   await page.keyboard.press('Enter')
   await document.getByText('You said: A synonym, please').waitFor()
-  expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('channel 4 or 5')
+  const { messages } = provider.requests.findLast(({ body }) => JSON.stringify(body).includes('A synonym, please'))!.body as { messages: { content: string }[] }
+  expect(messages.at(messages.findIndex(({ content }) => content === 'A synonym, please') - 1)!.content).toContain('channel 4 or 5')
   expect(pageErrors).toEqual([])
 })
 

@@ -128,6 +128,7 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       }
       // Waits only now that the conversation is stored: the user may open another one meanwhile.
       await untilReady()
+      await Promise.all(additions('beforePrompt').map(prepare => prepare(chatSplitId)))
       attachments = findAttachments()
       signal.throwIfAborted()
       // Until the message is stored, its text stays in the composer: the program may end at any moment.

@@ -20,6 +20,7 @@ export const forge: Room = {
   beforeRead: [commitOpenDocuments],
   // The user may open another page while the prompt waits for its files.
   beforeSend: [commitOpenDocuments],
+  beforePrompt: [async splitId => (await import('./canvas/chosenVersion.ts')).repeatChosenVersion(splitId)],
   squadTasks: ['forgeContentGeneration'],
   answers: {
     forgeEditor: () => import('./editor/ForgeMessageEditor.vue'),
