@@ -238,6 +238,7 @@ describe('the browser window', () => {
     const answer = showRegionPage(page, { width: 1000, height: 1000, toJpeg: async () => new Uint8Array() } as never)
     await page.waitForFunction('document.documentElement.lang === "de-DE"')
     expect(await page.$eval('#hint', hint => hint.textContent)).toBe('Ziehe <b>einen</b> Bereich auf.')
+    await page.waitForFunction('matchMedia("(display-mode: fullscreen)").matches')
     const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }))
     await page.mouse.move(0, 0)
     await page.mouse.down()

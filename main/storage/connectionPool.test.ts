@@ -4,12 +4,13 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createConnectionPool, createReaderPool, ReplacedError } from './connectionPool.ts'
 import { runStatement } from './statements.ts'
 
 it('closes a database that nobody uses, but not within a transaction', () => {
   vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const pool = createConnectionPool(() => new DatabaseSync(':memory:'))
   const [idle, used, writing] = ['idle', 'used', 'writing'].map(pool.get)
   writing!.exec('BEGIN')
@@ -18,7 +19,6 @@ it('closes a database that nobody uses, but not within a transaction', () => {
   vi.advanceTimersByTime(8000)
   expect([idle, used, writing].map(db => db!.isOpen)).toEqual([false, true, true])
   expect(pool.get('idle').isOpen).toBe(true)
-  vi.useRealTimers()
 })
 
 it('lets go of a closed database, also when statements were prepared for it', async () => {
@@ -64,6 +64,7 @@ it('reads a file that comes where none was found only once whoever writes has le
 
 it('reads the file that lies there now, also when the clock is set back, and makes none in place of one that went', () => {
   vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const pool = createConnectionPool(path => new DatabaseSync(path))
   const folder = mkdtempSync(join(homedir(), 'pool-'))
   const [path, other] = ['a.db', 'b.db'].map(name => join(folder, name)) as [string, string]
@@ -77,5 +78,4 @@ it('reads the file that lies there now, also when the clock is set back, and mak
   renameSync(path, other)
   vi.advanceTimersByTime(60_000)
   expect(() => pool.get(path)).toThrow('no longer there')
-  vi.useRealTimers()
 })

@@ -2,11 +2,12 @@ import { copyFileSync, mkdtempSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createService } from './databaseService.ts'
 
 it('leaves a whole file when nobody uses it any more, though another connection still reads it', async () => {
   vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const path = join(mkdtempSync(join(homedir(), 'service-')), 'a.db')
   const service = createService({ log: console } as never)
   await service.query(path, 1, { sql: 'CREATE TABLE names (name)', method: 'run' })
@@ -17,11 +18,11 @@ it('leaves a whole file when nobody uses it any more, though another connection 
   copyFileSync(path, `${path}.copy`)
   expect(new DatabaseSync(`${path}.copy`).prepare('SELECT name FROM names').all()).toEqual([{ name: 'last' }])
   reader.close()
-  vi.useRealTimers()
 })
 
 it('keeps what only the log held when another program replaces the file', async () => {
   vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const path = join(mkdtempSync(join(homedir(), 'service-')), 'a.db')
   const notifyToWindow = vi.fn()
   const service = createService({ log: console, notifyToWindow } as never)
@@ -44,7 +45,6 @@ it('keeps what only the log held when another program replaces the file', async 
   expect(await run('SELECT name FROM names')).toEqual({ rows: [['synced']] })
   const [[, { copy }]] = notifyToWindow.mock.calls as [[string, { copy: string }]]
   expect(new DatabaseSync(copy).prepare('SELECT name FROM names').all()).toEqual([{ name: 'synced' }, { name: 'last' }])
-  vi.useRealTimers()
 })
 
 it('says in words that can be translated when the disk is full', async () => {

@@ -3,7 +3,7 @@ import type { CaptureAnswer, CaptureRequest } from '#shared/channels/capture.ts'
 import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createCaptureArea } from '#main/capture/captureArea.ts'
 import { captureQuickRegion } from '#main/capture/quickRegion.ts'
 import { openBrowserWindow } from '#main/host/browserWindow.ts'
@@ -104,12 +104,12 @@ describe('the permission of macOS', () => {
     const { capture, screens } = openArea({ isMac: true })
     await capture()
     vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
     screens.sources.mockReturnValue(new Promise(() => {}))
     const answer = capture()
     await vi.advanceTimersByTimeAsync(5000)
     expect(await answer).toMatchObject({ errorCode: 'permission-denied' })
     expect(screens.openAccessSettings).toHaveBeenCalledOnce()
-    vi.useRealTimers()
   })
 
   it('reads what the tool of macOS has drawn, and leaves no file', async () => {

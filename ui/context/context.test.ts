@@ -4,7 +4,7 @@ import type { WebReader } from '#ui/data/attachments/webReaders.ts'
 import type { AttachmentRow } from '#ui/data/schema/schema.ts'
 import { useEventBus } from '@vueuse/core'
 import { eq } from 'drizzle-orm'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
 import { storedFiles, workspaceFiles } from '#test/testWorkspaceFiles.ts'
@@ -163,7 +163,7 @@ describe('attachments of a split', () => {
 
   it('go with the prompt that waits for them, and to the neighbours, when the conversation is left meanwhile', async () => {
     const isRead = Promise.withResolvers<void>()
-    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: url => isRead.promise.then(() => page(url)) }] })
+    onTestFinished(openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: url => isRead.promise.then(() => page(url)) }] }))
     const { split, splitId, session } = await world.openNewChat()
     const neighbour = (await session.addNewSplit()).id
     void useSplitAttachmentsStore(splitId).attachmentsStore.attachLinks(['https://a.org/parrots', 'https://a.org/hawks'])
@@ -176,7 +176,6 @@ describe('attachments of a split', () => {
     expect(JSON.stringify(world.chatRequests()[0])).toContain('https://a.org/parrots')
     const selected = async (id: string) => (await fetchConversationTextChatSplitById(id)).unwrap()?.attachments?.map(({ isSelected }) => isSelected)
     expect([await selected(splitId), await selected(neighbour)]).toEqual([[false, false], [true, true]])
-    closeReader()
   })
 
   it('wait for the next new conversation when theirs is left before they are read', async () => {
@@ -210,7 +209,7 @@ describe('attachments of a split', () => {
   it('keep their order, whichever is ready first, in a neighbour too', async () => {
     const [slow, quick] = ['https://a.org/slow', 'https://a.org/quick']
     const isRead = Promise.withResolvers<void>()
-    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: url => (url === slow ? isRead.promise : Promise.resolve()).then(() => page(url)) }] })
+    onTestFinished(openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: url => (url === slow ? isRead.promise : Promise.resolve()).then(() => page(url)) }] }))
     const { splitId, session } = await world.openNewChat()
     const stores = [splitId, (await session.addNewSplit()).id].map(id => useSplitAttachmentsStore(id).attachmentsStore)
     void stores[0]!.attachLinks([slow, quick])
@@ -218,7 +217,6 @@ describe('attachments of a split', () => {
     await vi.waitFor(() => expect(names()).toEqual([[quick], [quick]]))
     isRead.resolve()
     await vi.waitFor(() => expect(names()).toEqual([[slow, quick], [slow, quick]]))
-    closeReader()
   })
 })
 
@@ -321,7 +319,7 @@ describe('folders that the model looks into', () => {
 describe('pages and videos', () => {
   it('come into the library once, and each that cannot be read says why', async () => {
     const asked: string[] = []
-    const closeReader = openRoomForTest({ webReaders: [{
+    onTestFinished(openRoomForTest({ webReaders: [{
       id: 'test',
       order: 1,
       kinds: ['webpage', 'youTubeLink'],
@@ -333,7 +331,7 @@ describe('pages and videos', () => {
         return page('https://a.org/final')
       },
       readVideo: async id => ({ status: 200, id, title: 'Talk', transcript: [] }),
-    }] })
+    }] }))
     const { splitId } = await world.openNewChat()
     const { attachmentsStore } = useSplitAttachmentsStore(splitId)
     await attachmentsStore.attachLinks(['https://a.org/one', 'https://a.org/two', 'https://a.org/closed', 'https://youtu.be/abcdefghijk'])
@@ -347,7 +345,6 @@ describe('pages and videos', () => {
     await getWorkspaceDb().update(schemaAttachments).set({ createdAt: new Date(Date.now() - 120_000).toISOString() })
     await attachmentsStore.attachLinks(['https://a.org/final', 'https://youtu.be/abcdefghijk'])
     expect((await fetchAllAttachments()).unwrap()).toHaveLength(3)
-    closeReader()
   })
 
   it.each([
@@ -355,17 +352,16 @@ describe('pages and videos', () => {
     ['pictures alone', '[![](https://a.org/logo.png)](https://a.org)\n\n---', 'markdown'],
     ['empty paragraphs', '<p>&nbsp;</p><img src="a.png">', 'html'],
   ] as const)('are not attached when there is %s to read', async (_, content, contentFormat) => {
-    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: async url => ({ ...page(url), data: { ...page(url).data, content, contentFormat } }) }] })
+    onTestFinished(openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: async url => ({ ...page(url), data: { ...page(url).data, content, contentFormat } }) }] }))
     const { attachmentsStore } = useSplitAttachmentsStore((await world.openNewChat()).splitId)
     await attachmentsStore.attachLinks(['https://a.org/login'])
     expect(attachmentsStore).toMatchObject({ all: [], arriving: [{ state: 'failed', error: 'The page holds no text that can be read. It may want a login.' }] })
-    closeReader()
   })
 
   it('say when a video has no transcript, and look for it again', async () => {
     const toast = vi.spyOn(useAppToast(), 'add').mockClear()
     const readVideo = vi.fn<NonNullable<WebReader['readVideo']>>(async id => ({ status: 200, id, title: 'Talk', transcript: [] }))
-    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['youTubeLink'], isReady: () => true, readVideo }] })
+    onTestFinished(openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['youTubeLink'], isReady: () => true, readVideo }] }))
     const { attachmentsStore } = useSplitAttachmentsStore((await world.openNewChat()).splitId)
     const attach = () => attachmentsStore.attachLinks(['https://youtu.be/abcdefghijk'])
     await attach()
@@ -380,15 +376,13 @@ describe('pages and videos', () => {
     expect(readVideo).toHaveBeenCalledTimes(4)
     expect(attachmentsStore.all).toHaveLength(1)
     expect(await storedFiles.get(`${PATH}/${attachmentsStore.all[0]!.fileId}`)!.text()).toContain('Hello')
-    closeReader()
   })
 
   it('are pictures where a picture lies behind the address', async () => {
-    const closeReader = openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: async url => ({ ...page(url), file: { name: 'owl.png', type: 'image/png', bytes: PNG } }) }] })
+    onTestFinished(openRoomForTest({ webReaders: [{ id: 'test', order: 1, kinds: ['webpage'], isReady: () => true, readPage: async url => ({ ...page(url), file: { name: 'owl.png', type: 'image/png', bytes: PNG } }) }] }))
     const { splitId } = await world.openNewChat()
     const { attachmentsStore } = useSplitAttachmentsStore(splitId)
     await attachmentsStore.attachLinks(['https://a.org/owl.png'])
     expect(attachmentsStore.attachments.images).toMatchObject([{ name: 'owl.png', isSelected: true, metadata: { url: 'https://a.org/owl.png' } }])
-    closeReader()
   })
 })

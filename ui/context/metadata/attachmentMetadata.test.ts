@@ -141,6 +141,7 @@ describe('attachments are described by a model', () => {
 
   it('while single ones are left out, and one on which the model hangs waits until the others are done', async () => {
     vi.useFakeTimers({ toFake: ['performance'] })
+    onTestFinished(() => void vi.useRealTimers())
     const patience = vi.spyOn(AbortSignal, 'timeout')
     tasks.add('attachmentsDocumentMetadataProcessing')
     const asked: string[] = []
@@ -164,7 +165,6 @@ describe('attachments are described by a model', () => {
     expect(asked).toEqual(['quick', 'hangs', 'unwanted', 'last', 'hangs'])
     expect((await find('unwanted')).processingStatus).toBe('notProcessed')
     expect(names.some(isBeingDescribed)).toBe(false)
-    vi.useRealTimers()
     patience.mockRestore()
   })
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { Toast } from '@nuxt/ui/composables'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { shallowRef } from 'vue'
 
 /** A page that knows only what was stored. */
@@ -70,8 +70,8 @@ describe('drafts', () => {
     (await openPage()).useDraft(() => 'edit:1').value = 'not lost'
     leavePage()
     vi.useFakeTimers({ now: Date.now() + 1e11 })
+    onTestFinished(() => void vi.useRealTimers())
     expect((await openPage()).useDraft(() => 'edit:1').value).toBe('not lost')
-    vi.useRealTimers()
   })
 
   it('that are too long leave the others alone, and the user is told once', async () => {
@@ -102,6 +102,7 @@ describe('drafts', () => {
 
   it('give up the oldest when the storage is full', async () => {
     vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
     const { useDraft } = await openPage()
     for (let index = 0; index < 20; index++) {
       useDraft(() => `edit:${index}`).value = 'word '.repeat(40)

@@ -89,10 +89,10 @@ describe('transactions', () => {
     let giveUp = () => {}
     const stuck = client.transaction(async () => Promise.race([insert('late'), new Promise<void>(resolve => giveUp = resolve)]))
     await vi.advanceTimersByTimeAsync(10_000)
-    expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('use only what it gives you'))
     vi.useRealTimers()
     giveUp()
     await stuck
+    expect(console.warn).toHaveBeenCalledWith(expect.stringContaining('use only what it gives you'))
   })
 
   it('wait while the file is moved', async () => {

@@ -44,6 +44,7 @@ it('waits while documents are more than a service takes in a minute, but not for
   for (let tries = 0; tries < 5; tries++)
     refuse('{"error":{"code":"insufficient_quota","message":"See error-code#token-limit","details":[{"retryDelay":"0.1s"}]}}')
   vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const onBusy = vi.fn()
   const embedded = generateEmbeddings(['cat'], model, { onBusy })
   await vi.waitFor(async () => {

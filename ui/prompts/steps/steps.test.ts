@@ -1,5 +1,5 @@
 import type { TurnstileCondition, TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { matchTextCondition } from './conditions.ts'
 import { useTurnstileDelay } from './delay.ts'
 import { useTurnstileLoopStack, validateTurnstileLoops } from './loops.ts'
@@ -125,6 +125,7 @@ it.each([
 
 it('waits, and may be skipped', async () => {
   vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const { executeDelay, skipDelay, delayRemaining, isDelaying } = useTurnstileDelay()
   const done = vi.fn()
   void executeDelay(3).then(done)
@@ -136,5 +137,4 @@ it('waits, and may be skipped', async () => {
   skipDelay()
   await vi.advanceTimersByTimeAsync(0)
   expect(done).toHaveBeenCalledTimes(2)
-  vi.useRealTimers()
 })
