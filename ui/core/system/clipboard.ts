@@ -58,10 +58,12 @@ function inlineStyleOf(element: Element): string {
   return [...style].map(([property, value]) => `${property}: ${value};`).join(' ')
 }
 
-/** Some word processors drop words that have a reading above them. So the reading becomes text in brackets, which the canvas recognises by `data-reading`. */
-export function writeReadings(element: Element): void {
-  for (const reading of element.querySelectorAll('rt')) {
-    if (reading.previousElementSibling?.localName !== 'rp') {
+/** Some word processors drop words that have a reading above them. So the reading becomes text in brackets, which the canvas recognises by `data-reading`. A reading that is copied alone gets no brackets. */
+export function writeReadings(element: Element | DocumentFragment): void {
+  const { textContent } = element
+  // From the last to the first: the bracket behind a reading must not count for the next one.
+  for (const reading of [...element.querySelectorAll('rt')].reverse()) {
+    if (reading.textContent !== textContent && reading.previousElementSibling?.localName !== 'rp') {
       reading.before(Object.assign(document.createElement('rp'), { textContent: '(' }))
       reading.after(Object.assign(document.createElement('rp'), { textContent: ')' }))
     }

@@ -5,6 +5,7 @@ import { Extension } from '@tiptap/core'
 import { DOMSerializer } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { writeReadings } from '#ui/core/system/clipboard.ts'
 import { hasRightToLeft, isFromRight, runsAgainst, runsFromRight } from '#ui/core/texts/textDirection.ts'
 import { tellDirections } from './copiedHtml.ts'
 
@@ -32,7 +33,7 @@ function findMarks(block: Node, isDocumentFromRight: boolean): Mark[] {
   return marks
 }
 
-/** Tells other programs which way each block runs in its document. */
+/** Tells other programs which way each block runs in its document, and writes readings in brackets. */
 function createClipboardSerializer(editor: Editor): DOMSerializer {
   const usual = DOMSerializer.fromSchema(editor.schema)
   const serializer = new DOMSerializer(usual.nodes, usual.marks)
@@ -40,6 +41,7 @@ function createClipboardSerializer(editor: Editor): DOMSerializer {
   serializer.serializeFragment = (...content) => {
     const copied = usual.serializeFragment(...content)
     tellDirections(copied, isDocumentFromRight(editor.state.doc))
+    writeReadings(copied)
     return copied
   }
   return serializer

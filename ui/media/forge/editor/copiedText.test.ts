@@ -74,6 +74,21 @@ it('copies a formula between its signs, and reads it again', () => {
   expect(copy(html)).toBe(html)
 })
 
+it('copies readings above words in brackets, and reads them again', () => {
+  const html = '<p><ruby>東<rt>とう</rt>京<rt>きょう</rt></ruby>の<ruby>学生<rp>(</rp><rt>がくせい</rt><rp>)</rp></ruby></p>'
+  const { view, state: { doc } } = edit(html)
+  const text = '東(とう)京(きょう)の学生(がくせい)'
+  expect(copiedText(doc.content)).toBe(text)
+  const { dom } = view.serializeForClipboard(doc.slice(0, doc.content.size))
+  expect([dom.textContent, dom.querySelector('ruby, rt, rp')]).toEqual([text, null])
+  const pasted = edit('')
+  pasted.view.pasteHTML(dom.innerHTML)
+  expect(pasted.getHTML()).toContain('京<rp data-markup="">(</rp><rt data-markup="">きょう</rt>')
+  // Who copies only the reading wants it as it is.
+  const reading = doc.slice(2, 4)
+  expect([copiedText(reading.content), view.serializeForClipboard(reading).dom.textContent]).toEqual(['とう', 'とう'])
+})
+
 it('shows Arabic lists and tables from the right, and tells other programs so', () => {
   const { view, state: { doc } } = edit('<p>Siemens تدفع المبلغ قبل نهاية الشهر</p><ul><li>Excel</li><li>العقد</li></ul><table><tr><td>العقد</td></tr></table><pre><code>a[1]</code></pre><p>Please pay it until Monday.</p>')
   expect(view.dom.dir).toBe('rtl')

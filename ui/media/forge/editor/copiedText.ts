@@ -1,4 +1,5 @@
-import type { Node as DocumentNode, Fragment } from '@tiptap/pm/model'
+import type { Node as DocumentNode } from '@tiptap/pm/model'
+import { Fragment } from '@tiptap/pm/model'
 import { plainTextOf } from './inlineParts.ts'
 import { numberOfItem } from './itemNumbers.ts'
 
@@ -41,8 +42,23 @@ function blocksText({ content }: Fragment, parent?: DocumentNode): string {
   return text
 }
 
+const hasMark = (node: DocumentNode | null, ...names: string[]) => node?.marks.some(({ type: { name } }) => names.includes(name)) === true
+
+/** Puts the readings above words in brackets, but for one that is copied alone. */
+function bracketReadings(content: Fragment): Fragment {
+  return Fragment.from(content.content.map((node, index) => {
+    if (!node.isText)
+      return node.copy(bracketReadings(node.content))
+    if (!hasMark(node, 'rt') || content.childCount === 1)
+      return node
+    const signBeside = (place: number, sign: string) => hasMark(content.maybeChild(place), 'rt', 'rp') ? '' : sign
+    return node.type.schema.text(signBeside(index - 1, '(') + node.text + signBeside(index + 1, ')'), node.marks)
+  }))
+}
+
 /** Copied content as plain text. A word of a list or table is just that word. */
-export function copiedText(content: Fragment): string {
+export function copiedText(copied: Fragment): string {
+  const content = bracketReadings(copied)
   let count = 0
   // The end of a selection often lies in a paragraph of which nothing is copied.
   content.descendants(({ isTextblock, type, childCount }) => void (count += Number(isTextblock && (childCount > 0 || type.name !== 'paragraph'))))
