@@ -1,8 +1,10 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { vi } from 'vitest'
+import { expect, vi } from 'vitest'
+import { watch } from 'vue'
 import { chat } from '#ui/chat/room.ts'
 import { useSplit } from '#ui/chat/send/split.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { hasLostStores } from '#ui/chat/session/splitState.ts'
 import { useChatSplitOptions } from '#ui/chat/split/chatSplitOptions.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { writeDrafts } from '#ui/core/typing/drafts.ts'
@@ -41,6 +43,10 @@ export async function startChatWorld() {
   const isTitleRequest = (body: { messages: { content: string }[] }) => body.messages.some(({ content }) => content.includes('one-line title'))
   const requests = () => provider.requests.filter(({ path }) => path.includes('/chat/completions')).map(({ body }) => body)
 
+  const session = useActiveTextConversationSession()
+  const splitIds = new Set<string>()
+  const stopNoting = watch(() => session.availableSplits.map(({ id }) => id), ids => ids.forEach(id => splitIds.add(id)), { immediate: true, flush: 'sync' })
+
   async function openSplit(splitId: string, modelId: keyof typeof MODELS = 'm-ok'): Promise<Split> {
     const split = useSplit(splitId).sending
     await split.initializeChatSplit('test')
@@ -50,7 +56,6 @@ export async function startChatWorld() {
   }
 
   async function openNewChat(modelId?: keyof typeof MODELS) {
-    const session = useActiveTextConversationSession()
     session.startTransientConversation({})
     const splitId = session.availableSplits[0]!.id
     return { session, splitId, split: await openSplit(splitId, modelId) }
@@ -62,6 +67,8 @@ export async function startChatWorld() {
       await provider.stop()
       // Writes the drafts now: a timer would do so only once the storage is gone.
       writeDrafts()
+      stopNoting()
+      expect([...splitIds].filter(hasLostStores)).toEqual([])
     },
     /** What the model was asked, without the requests for a title. */
     chatRequests: () => requests().filter(body => !isTitleRequest(body)),

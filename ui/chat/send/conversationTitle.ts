@@ -18,6 +18,7 @@ import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
 import { withoutStickyPrompt } from '../request/messagesCollector.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { keepSplit } from '../session/splitState.ts'
 import { walkTree } from '../tree/searchTree.ts'
 
 interface TitleRequest {
@@ -135,16 +136,23 @@ export interface NamingRequest extends Omit<TitleRequest, 'provisionalTitle' | '
   findModel: () => Promise<ModelInfo | undefined>
 }
 
+/** The model that is to name a conversation, with its title until then; nothing where it has a name. */
+async function findNamer({ conversationId, prompts, findModel }: NamingRequest) {
+  const stored = await fetchConversationTextById(conversationId)
+  const provisionalTitle = stored.isOk ? stored.value?.title : undefined
+  const modelInfo = provisionalTitle !== undefined && isProvisional(provisionalTitle, prompts) ? await findModel() : undefined
+  return modelInfo && { modelInfo, provisionalTitle }
+}
+
 /** Names a conversation after a whole reply, unless it has a name. */
-export async function nameUntitledConversation({ prompts, findModel, ...request }: NamingRequest): Promise<void> {
-  const { conversationId } = request
+export async function nameUntitledConversation(request: NamingRequest): Promise<void> {
+  const { conversationId, chatSplitId, prompts } = request
   if (named.has(conversationId))
     return
   named.add(conversationId)
-  const stored = await fetchConversationTextById(conversationId)
-  const title = stored.isOk ? stored.value?.title : undefined
-  const titleModel = title !== undefined && isProvisional(title, prompts) ? await findModel() : undefined
-  const isNamed = titleModel && await generateConversationTitle({ ...request, modelInfo: titleModel, provisionalTitle: title })
+  // Only so long: a split that is kept for minutes would not be read anew when it is opened again.
+  const namer = await findNamer(request).finally(keepSplit(chatSplitId))
+  const isNamed = namer && await generateConversationTitle({ ...request, ...namer })
   // Some models never give a title, and would be asked and paid after each reply.
   if (isNamed === undefined || (!isNamed && prompts.length < 3))
     named.delete(conversationId)

@@ -34,6 +34,9 @@ export function keepSplit(splitId: string): () => void {
   }
 }
 
+/** Whether something was made for a split after the last one had let go of it: nobody would ever end that. */
+export const hasLostStores = (splitId: string): boolean => disposers.has(splitId) && !keepers.has(splitId)
+
 /** Tears down everything that was kept for a split, so that it starts anew when it is shown again. Only forms, which nobody keeps, call this themselves. */
 export function cleanupSplitState({ chatSplitId }: { chatSplitId: string }): void {
   disposers.get(chatSplitId)?.forEach(dispose => dispose())

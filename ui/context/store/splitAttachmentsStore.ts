@@ -95,8 +95,11 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     const left = isOpen ? undefined : await rowOf(ownerId)
     if (!isOpen && !left && newConversationId && newConversationId !== activeConversation.id && !useSplitSubmittingFlag(ownerId).value)
       return addToNextConversation(add)
-    if (!left)
-      return void await useSplitChoices(ownerId).choose('attachments', add(useSplitChoices(ownerId).chosen.attachments))
+    if (!left) {
+      // A split that was left and opened again has other choices. For a closed one new ones would never end.
+      const { choose, chosen } = isOpen ? useSplitChoices(ownerId) : choices
+      return void await choose('attachments', add(chosen.attachments))
+    }
     await choices.load('attachments', add(left.attachments))
     for (const id of isSelected ? followers : []) {
       const follower = await rowOf(id)
