@@ -1,5 +1,4 @@
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
-import type { ExtraContext } from '../request/requestContext.ts'
 import type { OpenedConversation } from '../session/saveConversation.ts'
 import type { PersonaAnswers } from './personas/personaAnswers.ts'
 import type { SplitSending } from './splitSending.ts'
@@ -80,22 +79,32 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
     return false
   }
 
-  /** Stores the conversation that a prompt begins. Answers nothing when the prompt cannot go out. */
-  async function prepare(
-    request: SubmissionRequest,
-    text: string,
-    attachments: AttachmentReference[],
-    opened: OpenedConversation,
-  ): Promise<ExtraContext | undefined> {
-    if (!await canSend(request, text, attachments))
+  /**
+   * Waits for all that belongs to a prompt, and stores the conversation that it begins. Answers nothing when the prompt cannot go out.
+   * Splits in sync are still reading files that belong to it, too.
+   */
+  async function prepare(request: SubmissionRequest, opened: OpenedConversation, findAttachments: () => AttachmentReference[], followerIds: string[] = []) {
+    const text = request.prompt.trim()
+    const signal = split.stopSignal()
+    const untilReady = () =>
+      untilAborted(Promise.all([chatSplitId, ...followerIds].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
+    await untilAborted(split.initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
+    if (!text)
+      await untilReady()
+    if (!await canSend(request, text, findAttachments()))
       return undefined
     // A vapor conversation that the user has left is not stored any more.
-    split.stopSignal().throwIfAborted()
+    signal.throwIfAborted()
     const beginsConversation = opened.conversation.isTransient && !request.asAssistant
-    if (await split.prepareConversation(text, opened))
-      return { beginsConversation }
-    split.fail(new Error(t('conversation.saveErrorMessage')))
-    return undefined
+    if (!await split.prepareConversation(text, opened)) {
+      split.fail(new Error(t('conversation.saveErrorMessage')))
+      return undefined
+    }
+    // Waits only now that the conversation is stored: the user may open another one meanwhile.
+    await untilReady()
+    await Promise.all(additions('beforePrompt').map(prepare => prepare(chatSplitId)))
+    signal.throwIfAborted()
+    return { beginsConversation, attachments: findAttachments() }
   }
 
   /** Sends a prompt and answers whether it is on its way. Splits in sync are told, unless the prompt came from one of them. */
@@ -104,7 +113,6 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
       logDebug(`Split ${chatSplitId} is streaming. Blocking new submission until current response completes.`)
       return false
     }
-    const text = request.prompt.trim()
     const opened = { conversation: session.activeConversation, splits: session.availableSplits }
     const isFirst = opened.conversation.isTransient
     // Holds the split at once: a second quick press of Enter must find it busy.
@@ -113,53 +121,36 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
     const followers = isFromSyncedSplit ? undefined : noteFollowers(chatSplitId)
     // A prompt from a neighbour brings its files. Those chosen here since then belong to the text that is written here.
     const findAttachments = () => isFromSyncedSplit ? request.extras?.attachmentsContext?.attachments ?? [] : selectedAttachments(chatSplitId)
-    let attachments: AttachmentReference[]
-    try {
-      await untilAborted(split.initializeChatSplit('submitAndSync needsTreeBuildingBeforeChatInit'), signal)
-      // Files that a split in sync is still reading belong to this prompt, too.
-      const untilReady = () =>
-        untilAborted(Promise.all([chatSplitId, ...followers?.ids ?? []].flatMap(id => additions('beforeSend').map(wait => wait(id, signal)))), signal)
-      if (!text)
-        await untilReady()
-      const prepared = await prepare(request, text, findAttachments(), opened)
-      if (!prepared) {
-        end()
-        return false
-      }
-      // Waits only now that the conversation is stored: the user may open another one meanwhile.
-      await untilReady()
-      await Promise.all(additions('beforePrompt').map(prepare => prepare(chatSplitId)))
-      attachments = findAttachments()
-      signal.throwIfAborted()
-      // Until the message is stored, its text stays in the composer: the program may end at any moment.
-      let isStored = false
-      function onPromptStored(): void {
-        isStored = true
-        if (!isFromSyncedSplit)
-          forgetSentPrompt(chatSplitId, request.prompt, attachments, isFirst)
-      }
-      // One job from the prompt to the last answer: the page asks before it is left in between.
-      void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => [chatSplitId, split.conversationId] }, async ({ signal: leaving }) => {
-        leaving.addEventListener('abort', split.stopStreaming)
-        await dispatchSubmission({
-          ...request,
-          extras: { ...request.extras, ...prepared, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } },
-          onPromptStored,
-        })
-        // A prompt that was never stored returns to its composer.
-        if (!isStored)
-          await giveUp(request.prompt, isFirst && !isFromSyncedSplit)
-        end()
-      })
-    }
-    catch (error) {
+    const prepared = await prepare(request, opened, findAttachments, followers?.ids).catch(async (error: Error) => {
       if (!isFromSyncedSplit)
         await giveUp(request.prompt, isFirst)
-      end()
       if (!signal.aborted)
-        reportSendError(error as Error, SEND_ERROR_LIFE_MS)
+        reportSendError(error, SEND_ERROR_LIFE_MS)
+    })
+    if (!prepared) {
+      end()
       return false
     }
+    const { beginsConversation, attachments } = prepared
+    // Until the message is stored, its text stays in the composer: the program may end at any moment.
+    let isStored = false
+    function onPromptStored(): void {
+      isStored = true
+      if (!isFromSyncedSplit)
+        forgetSentPrompt(chatSplitId, request.prompt, attachments, isFirst)
+    }
+    // One job from the prompt to the last answer: the page asks before it is left in between.
+    void runJob({ name: t('message.writingReply'), isQuiet: true, writesInto: () => [chatSplitId, split.conversationId] }, async ({ signal: leaving }) => {
+      leaving.addEventListener('abort', split.stopStreaming)
+      await dispatchSubmission({
+        ...request,
+        extras: { ...request.extras, beginsConversation, attachmentsContext: { ...request.extras?.attachmentsContext, attachments } },
+        onPromptStored,
+      })
+      // A prompt that was never stored returns to its composer.
+      if (!isStored)
+        await giveUp(request.prompt, isFirst && !isFromSyncedSplit)
+    }).finally(end)
     followers?.ask({ prompt: request.prompt, asAssistant: request.asAssistant, selectableAttachments: attachments })
     return true
   }
