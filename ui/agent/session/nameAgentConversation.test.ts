@@ -10,8 +10,11 @@ it('tells no other provider what an agent does with a model of the user\'s own m
   async function countTitles(agentId: string): Promise<number> {
     const { session, splitId } = await world.openNewChat()
     await session.saveActiveConversation({ titleHint: 'Tidy up' })
+    const { id: conversationId } = session.activeConversation
+    // The user may open another chat meanwhile.
+    session.startTransientConversation({})
     const before = world.titleRequests().length
-    await nameAgentConversation({ agentId, chatSplitId: splitId, conversationId: session.activeConversation.id, prompts: ['Tidy up'], messages: [{ role: 'user', text: 'Tidy up' }] })
+    await nameAgentConversation({ agentId, chatSplitId: splitId, conversationId, prompts: ['Tidy up'], messages: [{ role: 'user', text: 'Tidy up' }] })
     return world.titleRequests().length - before
   }
   expect([await countTitles('claude'), await countTitles('local:mine')]).toEqual([1, 0])
