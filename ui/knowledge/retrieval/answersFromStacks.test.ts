@@ -229,6 +229,10 @@ it('lists documents of folders, and scrubs a whole one where any of the chosen s
   // The tools tell nothing of a stack that was not chosen.
   expect(await call('list', {})).toHaveProperty('knowledgeStacks.length', 1)
   expect(await Promise.all([read('Diary'), call('contents', { knowledgeStackId: 'Diary', contentType: 'all' })])).toMatchObject([{ content: '' }, { contents: { files: [] } }])
+
+  // Nor of a source that is ignored for retrieval.
+  await desktop.store('updateDocumentIgnored', { knowledgeStackId: 'Public', workspaceSlug: useWorkspacesStore().activeWorkspace!.slug, itemId: 'Public.txt', ignored: true })
+  expect(await Promise.all([read('Public'), call('contents', { knowledgeStackId: 'Public', contentType: 'all' })])).toMatchObject([{ content: '' }, { totalItems: 0 }])
 })
 
 it('gives whole documents where the question asks for them, as many as allowed and scrubbed as well', async () => {
@@ -258,7 +262,7 @@ it('gives all files of a name whole, after one of each name', async () => {
   for (const [filePath, text] of [['/may/Crew.txt', 'Ann steers the ferry.'], ['/june/Crew.txt', 'Bob steers the ferry.'], ['/Harbour.txt', 'The ferry lies here.']] as const)
     await compose(desktop, filePath, [[text, vectorOf(text)]], { stack: 'Trips', workspaceSlug, metadata: { fileName: filePath.split('/').at(-1), filePath } })
   const { records: [record] } = await send('Who steers the ferry?')
-  expect(record!.chunks!.map(({ metadata }) => metadata!.documentMetadata!.fileName)).toEqual(['Crew.txt', 'Harbour.txt', 'Crew.txt'])
+  expect(record!.chunks).toMatchObject(['Crew.txt', 'Harbour.txt', 'Crew.txt'].map(fileName => ({ metadata: { documentMetadata: { fileName } } })))
   expect(record!.extras).toMatchObject({ fullContentDocumentReferences: expect.arrayContaining(['/may/Crew.txt', '/june/Crew.txt']) })
 })
 

@@ -36,10 +36,19 @@ async function scrubDocument(text: string, itemId: string, piiModelInfo: ModelIn
   return scrubbed.map((piece, index) => markPlaceholders(piece, pieces[index]!, itemId, `${itemId.slice(-4)}${index || ''}`)).join('')
 }
 
+/** Which of these sources the user has had ignored for retrieval. Models get nothing of them, not even their names. */
+export async function findIgnored(knowledgeStackId: string, itemIds: string[], signal?: AbortSignal): Promise<Set<string>> {
+  const documents = await askStore('getDocumentInfoByItemIds', { knowledgeStackId, itemIds }, signal)
+  return new Set([...documents].flatMap(([itemId, { ignored }]) => ignored ? itemId : []))
+}
+
 /** A whole document of a stack, out of its store and never from the disk. */
 export async function readStackDocument({ knowledgeStackId, reference, piiModelInfo, signal }: DocumentRequest): Promise<StackDocument> {
   const items = await askStore('getStitchableItems', { knowledgeStackId }, signal)
-  const item = (['itemId', 'itemPath', 'itemName'] as const).map(field => items.find(item => item[field] === reference)).find(Boolean)
+  const named = (['itemId', 'itemPath', 'itemName'] as const).flatMap(field => items.filter(item => item[field] === reference))
+  const ignored = await findIgnored(knowledgeStackId, named.map(({ itemId }) => itemId), signal)
+  // Another folder may have a file of the same name.
+  const item = named.find(({ itemId }) => !ignored.has(itemId))
   if (!item)
     throw new Error(`No document "${reference}" in this knowledge stack`)
   const { itemId, itemName, itemPath, itemType } = item

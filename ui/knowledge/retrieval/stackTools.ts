@@ -12,7 +12,7 @@ import { fetchKnowledgeStacksByIds, findKnowledgeStackById } from '../records/kn
 import { askStore, isMissingStore } from './askStore.ts'
 import { keepChunks } from './keptChunks.ts'
 import { queryKnowledgeStacks } from './queryStacks.ts'
-import { readStackDocument } from './stackDocuments.ts'
+import { findIgnored, readStackDocument } from './stackDocuments.ts'
 
 interface StackToolsOptions extends Omit<StacksQuery, 'query' | 'signal'>, Pick<MiddlewareContext, 'report'> {}
 
@@ -118,7 +118,7 @@ function listTool({ settings }: StackToolsOptions) {
           composeSettings,
           querySettings,
           totalDocuments: vectorInfo?.totalFiles,
-          files: settings.enablePiiScrubbing ? undefined : files?.map(({ id, name, path }) => ({ id, name, path })),
+          files: settings.enablePiiScrubbing ? undefined : files?.filter(({ ignored }) => !ignored).map(({ id, name, path }) => ({ id, name, path })),
         })),
       }
     }),
@@ -128,13 +128,18 @@ function listTool({ settings }: StackToolsOptions) {
 /** Each name costs some fifty tokens. */
 const MOST_LISTED = 500
 
-/** What only the store knows: the files of folders, the conversations of projects. */
+/** What only the store knows: the files of folders, the conversations of projects, and the ids of all documents that are ignored for retrieval. */
 async function listOtherDocuments(knowledgeStackId: string, knownIds: ReadonlySet<string>, signal: AbortSignal) {
   const stored = await Result.from(() => askStore('getKnowledgeStackDocuments', { knowledgeStackId }, signal))
   if (stored.isErr && !isMissingStore(stored.error))
     throw stored.error
-  const others = Map.groupBy(stored.unwrap(documents => documents.filter(({ itemId }) => !knownIds.has(itemId)), () => []), ({ documentType }) => documentType)
-  return (type: string) => (others.get(type) ?? []).map(({ itemId: id, documentMetadata }): Record<string, unknown> => ({ ...documentMetadata, id }))
+  const documents = stored.unwrap(documents => documents, () => [])
+  const ignored = documents.length > 0 ? await findIgnored(knowledgeStackId, documents.map(({ itemId }) => itemId), signal) : new Set<string>()
+  const byType = Map.groupBy(documents.filter(({ itemId }) => !knownIds.has(itemId)), ({ documentType }) => documentType)
+  function others(type: string): (Record<string, unknown> & { id: string })[] {
+    return (byType.get(type) ?? []).map(({ itemId: id, documentMetadata }) => ({ ...documentMetadata, id }))
+  }
+  return { others, ignored }
 }
 
 function contentsTool(options: StackToolsOptions) {
@@ -146,12 +151,13 @@ function contentsTool(options: StackToolsOptions) {
         assertChosen(knowledgeStackId, options)
         const stack = (await findKnowledgeStackById(knowledgeStackId)).unwrap()
         const { files, notes, youTubeLinks } = stack
-        const others = await listOtherDocuments(
+        const { others, ignored } = await listOtherDocuments(
           knowledgeStackId,
           new Set([...files ?? [], ...notes ?? [], ...youTubeLinks ?? []].map(({ id }) => id)),
           abortSignal,
         )
-        const listed = <T>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? list ?? [] : []
+        const isShown = (item: { id: string, ignored?: boolean }) => !item.ignored && !ignored.has(item.id)
+        const listed = <T extends { id: string }>(list: T[] | null, ...kinds: string[]): T[] => kinds.includes(contentType) ? (list ?? []).filter(isShown) : []
         const all = {
           files: [
             ...listed(files, 'all', 'files').map(({ id, name, path, size, type, lastModifiedAt, processingStatus }) => ({
