@@ -178,7 +178,8 @@ it('copies and sends a reply as it stands in its open document', async () => {
   const ask = async (text: string) => {
     await page.getByPlaceholder('Write a message').fill(text)
     await page.keyboard.press('Enter')
-    await page.getByText(`You said: ${text}`).waitFor()
+    // Screen readers get the reply once more.
+    await page.getByText(`You said: ${text}`).first().waitFor()
     return replySentWith(text)
   }
   expect(await ask('Shorter, please')).toBe(corrected)
