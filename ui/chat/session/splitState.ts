@@ -1,7 +1,7 @@
 import { clearKeyedStatesOf, useKeyedState } from '#ui/core/keyedState.ts'
 
 /** States that stay when all else that is kept for a split goes: what was typed, and whether a model answers. */
-const LASTING_STATES = ['text-chat-user-prompt', 'is-streaming-message']
+const LASTING_STATES = ['text-chat-user-prompt', 'prompt-filling', 'is-streaming-message']
 
 /** The composer's text. It outlasts the split's state: what was typed and not sent waits for its conversation to be opened again. */
 export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
