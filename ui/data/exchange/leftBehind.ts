@@ -2,6 +2,7 @@ import type { WorkspaceDatabase } from '../database/workspaceDatabase.ts'
 import type { ConversationTextChatSplitRow, ShadowPersonaOutputRow } from '../schema/schema.ts'
 import { inArray } from 'drizzle-orm'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { folderName } from '#ui/core/texts/folderName.ts'
 import { schemaAttachmentsStudioFolders, schemaCrews, schemaKnowledgeStacks, schemaLiveContexts, schemaShadowPersonas, schemaToolsets } from '../schema/schema.ts'
 
 type Split = Pick<ConversationTextChatSplitRow, 'toolsetsInfo' | 'knowledgeStacksInfo' | 'liveContextsInfo' | 'crewInfo' | 'extras'>
@@ -32,7 +33,7 @@ async function namesMissingThere(
   const find = (db: WorkspaceDatabase) => db.select({ id: table.id, name }).from(table).where(inArray(table.id, [...ids]))
   // "Misc" has the same id everywhere, but other files, and no copied chat may search it.
   const [chosen, known] = await Promise.all([find(here), table === schemaAttachmentsStudioFolders ? [] : find(there)])
-  return chosen.filter(({ id }) => !known.some(row => row.id === id)).map(row => row.name)
+  return chosen.filter(({ id }) => !known.some(row => row.id === id)).map(folderName)
 }
 
 /** The names of what chats use here and another workspace does not have. */
