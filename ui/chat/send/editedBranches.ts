@@ -1,5 +1,6 @@
 import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
+import type { ExtraContext } from '../request/requestContext.ts'
 import type { TurnstileLifecycle } from '../split/splitServices.ts'
 import type { MessageNode } from '../tree/messageNode.ts'
 import type { PersonaAnswers, Writer } from './personas/personaAnswers.ts'
@@ -41,9 +42,10 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
   const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree
 
   /** Who answers a prompt again. Another persona than before brings its files: `files` are those of the prompt from now on. */
-  async function findWriterOfAnswer(prompt: MessageNode): Promise<{ writer?: Writer, files?: AttachmentReference[] }> {
+  async function findWriterOfAnswer(prompt: MessageNode, given: ExtraContext = {}): Promise<{ writer?: Writer, files?: AttachmentReference[] }> {
     const former = followedChild(prompt, tree.activeLineagePath)
-    const writer = await split.personas.findWriter(former, { attachmentsContext: { attachments: prompt.attachments ?? undefined } })
+    const attachmentsContext = { ...given.attachmentsContext, attachments: prompt.attachments ?? undefined }
+    const writer = await split.personas.findWriter(former, { ...given, attachmentsContext })
     // Of the same persona's files, the user may have taken one out.
     const isSame = writer?.extras.personaContext?.id === former?.extras?.personaContext?.id
     return { writer, files: isSame ? undefined : writer?.extras.attachmentsContext?.attachments }
@@ -183,6 +185,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
   }
 
   return {
+    findWriterOfAnswer,
     // A split has one reply at a time: a second click on any of these does nothing.
     resendMessage: async (userMessage: MessageNode, lifecycle?: TurnstileLifecycle) =>
       await split.whileFree(() => answerAgain(userMessage, lifecycle)) ?? false,

@@ -150,6 +150,19 @@ it('lets who has failed try it again, with the model that is to help out', async
   expect(shown()).toEqual(['one', 'You said: one', 'two', 'You said: two'])
 })
 
+it('has the persona that is chosen for a failed step answer it with its files', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { run, split } = await openChat()
+  let speaker = persona('Ada', { partialModelInfo: modelOf('m-error') })
+  onTestFinished(openRoomForTest({ answers: { activePersona: () => speaker } }))
+  const step = { snapshotArgs: { prompt: 'one', partialSelectableAttachments: [{ id: 'of step', isSelected: true }] } }
+  await expect(run(step)).rejects.toThrow()
+  speaker = persona('Bob', { partialSelectableAttachments: [{ id: 'of Bob', isSelected: true }] })
+  expect(await run({ ...step, hasFailed: true })).toBe('You said: one')
+  expect(split.tree.messageTree!.children).toMatchObject([{ attachments: [{ id: 'of step' }, { id: 'of Bob' }] }])
+  expect(world.chatRequests()[1].messages[0].content).toBe('You are Bob.')
+})
+
 it.each([
   ['one member', ['m-ok', 'm-gone'], ['one', 'one', 'You said: one', 'one', 'You said: one']],
   ['all', ['m-gone'], ['one', 'one', 'You said: one']],

@@ -161,7 +161,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return answerText()
   }
 
-  /** The persona or model that failed to answer a prompt tries once more. */
+  /** Who is chosen answers a step's prompt once more, such as after a failure. */
   async function answerAgain(
     parentMessageNode: MessageNode,
     { usesFallbackModel, wasCutOff }: TurnstileStep,
@@ -169,9 +169,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     request: SendRequest,
     lifecycle?: TurnstileLifecycle,
   ): Promise<boolean> {
-    const writer = await personas.findWriter(split.tree.findLastAnswer() ?? undefined, extrasOf(snapshot))
+    const { writer, files } = await branches.findWriterOfAnswer(parentMessageNode, extrasOf(snapshot))
     const modelInfo = (usesFallbackModel ? undefined : writer?.modelInfo) ?? snapshot.partialModelInfo
     const again = writer ? (await split.collect(undefined, writer.extras, modelInfo)).unwrap() : request
+    if (files)
+      await split.tree.updateMessageNode(parentMessageNode.id, { attachments: copyRecord(files) })
     const answer = await split.replies.resendUserMessage({ ...again, parentMessageNode, onStreamingNodeCreated: lifecycle?.onStreamingNodeCreated })
     if (answer.isOk && wasCutOff && !split.replies.wasStopped())
       await personas.finishRound({ extras: extrasOf(snapshot), modelInfo: snapshot.partialModelInfo, replacesOwnModel: usesFallbackModel })
@@ -183,6 +185,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     const failedPrompt = findFailedPrompt(request.prompt, step)
     if (failedPrompt)
       return answerAgain(failedPrompt, step, snapshot, request, lifecycle)
+    await split.beforePrompt()
     const leafId = split.leafNode?.id
     const isForPersonas = await personas.dispatchToPersonas({
       prompt: snapshot.prompt,
@@ -203,6 +206,8 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return runMessageStep(step, step.snapshotArgs, lifecycle)
     if (!step.persona)
       return undefined
+    if (!findFailedPrompt(step.prompt ?? '', step))
+      await split.beforePrompt()
     const isAnswered = await personas.sendAsPersona({
       persona: step.persona,
       prompt: step.prompt ?? '',
