@@ -92,10 +92,10 @@ it.each([
 })
 
 it('gives a command its files so that it is carried out, and nothing that stands in them', async () => {
-  await saveAttachments([{ id: 'a', name: 'A `title`', fileId: '1-!`ls`.png', type: 'image' }])
+  await saveAttachments([{ id: 'a', name: 'A `title`', fileId: '1-!`ls`,@.env.png', type: 'image' }])
   for (const session of [{}, { availableCommands: [] }]) {
     const { prompt, attachments } = await build('/compact now', { ...session, isFirst: false, hasPersona: false })
-    expect([prompt, attachments]).toEqual(['/compact now', [{ type: 'text', text: expect.stringMatching(/^[^`]+\n@\/files\/1-!ls\.png$/) }]])
+    expect([prompt, attachments]).toEqual(['/compact now', [{ type: 'text', text: expect.stringMatching(/^[^`]+\n@\/files\/1-!ls,\.env\.png$/) }]])
   }
   const { prompt, attachments } = await build('/compact now', { agentId: 'claude', promptCapabilities: { image: true, embeddedContext: true } })
   expect([prompt, attachments]).toEqual([expect.stringMatching(/^[^/]+$/), [{ type: 'text', text: 'File' }, { type: 'image', data: 'AAAA', mimeType: 'image/png' }, { type: 'text', text: '/compact now' }]])

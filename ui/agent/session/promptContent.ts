@@ -105,7 +105,8 @@ async function nameFiles(attachments: AttachmentReference[]): Promise<Blocks> {
   const places = await findPlaces(attachments, fullWorkspaceAttachmentsPath(slug))
   const text = [
     '\n\nThe user has attached these files. Read what you do not see yet: pictures with your tool for files, all others with a shell command. They are plain text, whatever their names end with.',
-    ...places.map(({ path }) => /\s|\.pdf$/i.test(path) ? `"${path}"` : `@${path}`),
+    // An "@" within a name would lead to another file, such as one of the project's.
+    ...places.map(({ path }) => path.replace(/\B@(?=[^/]*$)/g, '')).map(path => /\s|\.pdf$/i.test(path) ? `"${path}"` : `@${path}`),
   ].join('\n')
   return { texts: [{ type: 'text', text: text.replaceAll('`', '') }], pictures: [] }
 }
