@@ -204,6 +204,14 @@ it('keeps a source open that was clicked, until the next click', async () => {
   await expect.poll(() => page.evaluate(() => document.activeElement!.className)).toContain('source-citation')
 })
 
+it('offers no other reply while something else holds the chat', async () => {
+  await show({ id: 'u', content: text('Hi') })
+  await message('u').getByText('Hi').hover()
+  await message('u').getByRole('button', { name: 'Resend' }).waitFor()
+  await page.evaluate(() => (globalThis as unknown as MessagesPage).holdSplit())
+  await message('u').getByRole('button', { name: 'Wait until the reply is complete' }).waitFor()
+})
+
 it('asks before it deletes, unless Shift is held', async () => {
   await show({ id: 'u', content: text('Hi') })
   await message('u').getByText('Hi').hover()

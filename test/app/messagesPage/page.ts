@@ -10,6 +10,7 @@ import { createMemoryHistory, createRouter } from 'vue-router'
 import { scrollToMessage } from '#ui/chat/messages/branches/scrollToMessage.ts'
 import MessageView from '#ui/chat/messages/MessageView.vue'
 import { useChatSearch } from '#ui/chat/search/useChatSearch.ts'
+import { useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -103,6 +104,8 @@ const page = {
     return time
   },
   changeMessage: (id: string, changes: Partial<MessageNode>) => void Object.assign(tree.findNodeInTree(id)!, changes),
+  /** As the summary of a context shield does. */
+  holdSplit: () => void (useSplitSubmittingFlag(SPLIT).value = true),
 }
 
 /** What tests and measurements do in the page. */

@@ -1,3 +1,4 @@
+import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { clearKeyedStatesOf, useKeyedState } from '#ui/core/keyedState.ts'
 
 /** States that stay when all else that is kept for a split goes: what was typed, and whether a model answers. */
@@ -11,6 +12,9 @@ export const usePromptFilling = (splitId: string) => useKeyedState<(text: string
 
 /** Something of the split is on its way to a model. */
 export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
+
+/** A model answers in the split, or something else holds it, such as the summary of a context shield. It takes nothing new meanwhile. */
+export const isSplitBusy = (splitId: string): boolean => useStreamingFlag(splitId).value || useSplitSubmittingFlag(splitId).value
 
 const disposers = new Map<string, Set<() => void>>()
 

@@ -5,7 +5,7 @@ import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { TurnstileQueue, TurnstileSyncState } from './turnstileQueue.ts'
 import { until, useEventBus } from '@vueuse/core'
 import { effectScope } from 'vue'
-import { keepSplit, onSplitCleanup, useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
+import { isSplitBusy, keepSplit, onSplitCleanup } from '#ui/chat/session/splitState.ts'
 import { selectedAttachments } from '#ui/chat/split/splitChoices.ts'
 import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { activeDescendants, isUserPrompt } from '#ui/chat/tree/messageNode.ts'
@@ -13,7 +13,6 @@ import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { useSplitAttachmentsStore } from '#ui/context/store/splitAttachmentsStore.ts'
 import { BUS_MESSAGES } from '#ui/core/bus.ts'
 import { ASSISTANT_ROLE, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
-import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { copyRecord } from '#ui/core/json.ts'
@@ -71,8 +70,6 @@ async function takeFiles(splitId: string, isCurrent: () => boolean): Promise<Att
   return files
 }
 
-const isBusy = (splitId: string): boolean => useStreamingFlag(splitId).value || useSplitSubmittingFlag(splitId).value
-
 function watchSurroundings(): void {
   if (isWatching)
     return
@@ -96,7 +93,7 @@ function forget(splitId: string): void {
 function createQueue(splitId: string): KeptQueue {
   const queue = createTurnstileQueue({
     keepSplit: () => keepSplit(splitId),
-    untilFree: () => until(() => isBusy(splitId)).toBe(false),
+    untilFree: () => until(() => isSplitBusy(splitId)).toBe(false),
     findPersona,
     findObstacle,
     findAnswered: () => findAnswered(splitId),
