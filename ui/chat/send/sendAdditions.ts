@@ -27,7 +27,7 @@ declare module '#ui/core/room.ts' {
   interface Room {
     /** What a prompt waits for before it is sent, such as files that are still being read. Aborted by Stop. */
     beforeSend?: ((splitId: string, signal: AbortSignal) => Promise<unknown>)[]
-    /** Runs when nothing holds a prompt back any more, right before its message is written. */
+    /** Runs when nothing holds a prompt for a model back any more, right before its message is written. */
     beforePrompt?: ((splitId: string) => Promise<unknown>)[]
     /** Runs once the user's message is written and has taken along what was chosen for it. */
     afterSend?: ((sent: SentPrompt) => unknown)[]

@@ -61,6 +61,12 @@ export function createSplitSending(chatSplitId: string) {
       return (await untilAborted(collectStreamingData({ splitId: chatSplitId, prompt: text, extras, modelInfo }), stopSignal())).unwrap()
     })
 
+  /** Comes right before a prompt for a model is written, also one of a turnstile. */
+  async function beforePrompt(): Promise<void> {
+    await Promise.all(additions('beforePrompt').map(prepare => prepare(chatSplitId)))
+    stopSignal().throwIfAborted()
+  }
+
   function fail(error: Error, metadata?: Record<string, unknown>, message = t('conversation.sendErrorMessage.summary')): false {
     if (isAborted(error))
       return false
@@ -123,6 +129,7 @@ export function createSplitSending(chatSplitId: string) {
     isCurrent,
     prepareConversation,
     collect,
+    beforePrompt,
     fail,
     askModelOfSplit,
   }

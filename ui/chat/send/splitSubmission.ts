@@ -102,7 +102,8 @@ export function createSplitSubmission(split: SplitSending, personas: PersonaAnsw
     }
     // Waits only now that the conversation is stored: the user may open another one meanwhile.
     await untilReady()
-    await Promise.all(additions('beforePrompt').map(prepare => prepare(chatSplitId)))
+    if (!request.asAssistant)
+      await split.beforePrompt()
     signal.throwIfAborted()
     return { beginsConversation, attachments: findAttachments() }
   }

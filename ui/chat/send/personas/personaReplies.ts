@@ -9,6 +9,7 @@ import type { Speakers } from './speakers.ts'
 import { nextTick } from 'vue'
 import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
+import { Result } from '#ui/core/result.ts'
 import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
 import { examplesOf, extrasOfPersona, messageWindowOf, modelOfPersona, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
@@ -123,7 +124,10 @@ export function usePersonaReplies(split: SplitSending, { findPersona, findCommen
       return false
     }
     void notifications.exposeInfo({ message: t('persona.asked', { name: persona.name }), metadata: { personaName: persona.name } })
-    return await split.whileFree(() => sendAsPersona({ persona, prompt, extras, runAsAutoRespondingPersona: persona.isAutoResponder })) ?? false
+    return await split.whileFree(async () => {
+      const begun = await Result.from(split.beforePrompt)
+      return begun.isErr ? fail(begun.error) : sendAsPersona({ persona, prompt, extras, runAsAutoRespondingPersona: persona.isAutoResponder })
+    }) ?? false
   }
 
   return { sendAsPersona, withComment, handleSendPersona }
