@@ -1,8 +1,13 @@
+import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { NO_MODEL } from '../session/mediaState.ts'
 
-/** The user goes on from the pictures of a run, so these are sent with the next prompt, in place of earlier outputs and the picture drawn on. Videos are not sent. */
+/**
+ * The user goes on from the pictures of a run, so these are sent with the next prompt, in place of earlier outputs and the picture drawn on. Videos are not sent.
+ * A copy that was drawn on a picture from elsewhere stands for that one, and stays as long.
+ */
 export async function applyNewOutputsToContext(
   { splitId, state }: MediaSession,
   outputs: readonly MediaStudioHistoryItem[],
@@ -12,12 +17,16 @@ export async function applyNewOutputsToContext(
   if (attachmentIds.length === 0)
     return
   const choices = useSplitChoices(splitId)
-  const others = (choices.chosen.attachments ?? []).filter(({ id }) => !state.activeImageIds.includes(id) && !attachmentIds.includes(id))
+  const chosen = choices.chosen.attachments ?? []
+  const copyIds = state.history.filter(({ modelId }) => modelId === NO_MODEL.annotation).map(({ attachmentId }) => attachmentId)
+  const replacedIds = [...attachmentIds, ...copyIds.filter(id => id === drawnOnId), ...state.activeImageIds.filter(id => !copyIds.includes(id))]
+  const isKept = ({ id }: AttachmentReference) => !replacedIds.includes(id)
   const isOnlyLatest = state.keepLatestOutputOnlyInContext
   state.activeImageIds = isOnlyLatest ? attachmentIds.slice(-1) : [...attachmentIds]
-  const kept = others.map(reference => isOnlyLatest || reference.id === drawnOnId ? { ...reference, isSelected: false } : reference)
+  const kept = chosen.filter(isKept).map(reference => isOnlyLatest || reference.id === drawnOnId ? { ...reference, isSelected: false } : reference)
   // Prompts tell pictures apart by their order.
-  const place = others.findIndex(({ id }) => id === drawnOnId) + 1 || others.length
+  const untilDrawnOn = chosen.slice(0, chosen.findIndex(({ id }) => id === drawnOnId) + 1)
+  const place = untilDrawnOn.length > 0 ? untilDrawnOn.filter(isKept).length : kept.length
   await choices.choose('attachments', kept.toSpliced(place, 0, ...state.activeImageIds.map(id => ({ id, isSelected: true }))))
 }
 

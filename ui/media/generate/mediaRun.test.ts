@@ -149,10 +149,19 @@ it('ends at once when it is stopped, and takes in the picture that comes all the
 
 it('sends a drawn-on copy in the place of its picture, which may show what was covered', async () => {
   const { session } = await openSession()
+  const selected = () => selectedAttachments(session.splitId).map(({ id }) => id)
+  async function drawOn(id: string): Promise<string> {
+    expect(await saveAnnotated(session, id, new Blob(['covered'], { type: 'image/png' }))).toBeUndefined()
+    return session.state.activeImageIds[0]!
+  }
   await useSplitChoices(session.splitId).choose('attachments', ['passport', 'frame'].map(id => ({ id, isSelected: true })))
   session.frameRoles = { passport: 'end' }
-  expect(await saveAnnotated(session, 'passport', new Blob(['covered'], { type: 'image/png' }))).toBeUndefined()
-  const [copy] = session.state.activeImageIds
-  expect(selectedAttachments(session.splitId).map(({ id }) => id)).toEqual([copy, 'frame'])
-  expect(session.frameRoles[copy!]).toBe('end')
+  const copy = await drawOn('passport')
+  expect(selected()).toEqual([copy, 'frame'])
+  expect(session.frameRoles[copy]).toBe('end')
+  const second = await drawOn(copy)
+  expect(selected()).toEqual([second, 'frame'])
+  // The copy of one picture stays when another one is covered.
+  const ofFrame = await drawOn('frame')
+  expect(selected()).toEqual([second, ofFrame])
 })
