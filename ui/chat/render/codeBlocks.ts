@@ -31,10 +31,10 @@ async function tryHighlight(code: string, language: string, theme: string): Prom
   }
 }
 
-interface CodeBlock { code: string, language: string, meta?: string, highlighted?: HighlightedCode, isCollapsed?: boolean }
+interface CodeBlock { code: string, language: string, meta?: string, isIndented?: boolean, highlighted?: HighlightedCode, isCollapsed?: boolean }
 
 /** The `pre` of a block: its bar, then the code in one element of its own. */
-export function buildPre({ code, language, meta, highlighted, isCollapsed }: CodeBlock): Element {
+export function buildPre({ code, language, meta, isIndented, highlighted, isCollapsed }: CodeBlock): Element {
   const lines: ElementContent[] = highlighted?.lines ?? [{ type: 'text', value: code }]
   const content = element('div', {
     className: ['overflow-x-thin', 'scrollbar-thin', 'p-4'],
@@ -50,6 +50,7 @@ export function buildPre({ code, language, meta, highlighted, isCollapsed }: Cod
       dataShikiProcessed: highlighted && '1',
       dataCollapsed: isCollapsed ? '1' : undefined,
       dataMeta: meta,
+      dataIndented: isIndented,
     },
     buildCodeTopBar(language, meta),
     element('code', { className: language ? [LANGUAGE + language] : undefined }, content),
@@ -77,12 +78,12 @@ export function codeBlocksStep({ isHighlighted, isCollapsed }: { isHighlighted: 
     })
 
     for (const { pre, code, frame, siblings } of found) {
-      const block: CodeBlock = { code: toString(code).replace(/\n$/, ''), language: languageOfCode(code), meta: code.properties.dataMeta?.toString() }
+      const block: CodeBlock = { code: toString(code).replace(/\n$/, ''), language: languageOfCode(code), meta: code.properties.dataMeta?.toString(), isIndented: code.properties.dataIndented !== undefined }
       const mayHighlight = isHighlighted && !disableCodeHighlight && !isStreaming
       if (mayHighlight && block.language && block.code.length <= lazyHighlightDefaults.maxBlockCharsHighlight)
         block.highlighted = await tryHighlight(block.code, block.language, codeTheme)
       // Code that is being written, has an error, or is only an indented text shows without opening the block.
-      block.isCollapsed = isCollapsed && !isCodeOpen && !isStreaming && !hasError(pre) && code.properties.dataIndented === undefined
+      block.isCollapsed = isCollapsed && !isCodeOpen && !isStreaming && !hasError(pre) && !block.isIndented
       const next = buildPre(block)
       if (hasError(pre)) {
         next.properties.className = [...classesOf(next), 'relative']

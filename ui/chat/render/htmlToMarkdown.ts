@@ -119,7 +119,11 @@ const u: Handle = (state, node: Element, parent) => {
 const br: Handle = (_, node: Element) => node.properties.dataSoft === undefined ? { type: 'break' } : { type: 'text', value: '\n' }
 
 /** Writes code as the handler of <listing> does, with the words that stood behind its language. */
-const pre: Handle = (state, node: Element, parent) => ({ ...state.handlers.listing!(state, node, parent) as Code, meta: node.properties.dataMeta?.toString() })
+const pre: Handle = (state, node: Element, parent) => ({
+  ...state.handlers.listing!(state, node, parent) as Code,
+  meta: node.properties.dataMeta?.toString(),
+  data: { isIndented: node.properties.dataIndented !== undefined } as Code['data'],
+})
 
 /** A folded section is markup around markdown. */
 const details: Handle = (state, node: Element) => {
@@ -199,11 +203,33 @@ function cellLinesStep() {
   return (tree: MarkdownRoot): void => visit(tree, 'tableCell', cell => visit(cell, 'break', node => void Object.assign(node, { type: 'html', value: '<br>' })))
 }
 
+/** An editor has indents as no-break blanks, as the page does, and markdown as plain ones. A play stays indented where that is possible: behind a list it would become a part of it. */
+function indentsStep() {
+  return ({ children }: MarkdownRoot): void => {
+    for (const [index, block] of children.entries()) {
+      if (block.type === 'paragraph')
+        visit(block, 'text', text => void (text.value = text.value.replace(/(?<=\n)\u{A0}{2,}/gu, blanks => ' '.repeat(blanks.length))))
+      else if (block.type === 'code' && (block.data as { isIndented?: boolean }).isIndented && /^(?:paragraph|heading)$/.test(children[index - 1]?.type ?? ''))
+        Object.assign(block, { type: 'indentedCode' })
+    }
+  }
+}
+
+/** The writer makes a code of the first blank of a line. */
+const writeIndents = (markdown: string) => markdown.replace(/(?<=\n)&#x20;/g, ' ')
+
 type Write = NonNullable<NonNullable<WritingOptions['handlers']>['listItem']>
 
 /** The writer adds an item's place to the first number; a copy has the place -1. */
 const numberedItem: Write = (node: ListItem & { number: number }, parent, state, info) =>
   state.handlers.listItem({ ...node, type: 'listItem' }, { ...parent as List, start: node.number + 1 }, state, info)
+
+const indentedCode: Write = (node: Code, parent, state, info) => {
+  state.options.fences = false
+  const written = state.handlers.code({ ...node, type: 'code' }, parent, state, info)
+  state.options.fences = true
+  return written
+}
 
 // Without the extensions a table or a formula in an edited message could not be written, and so not saved.
 function reader() {
@@ -229,7 +255,10 @@ function reader() {
 // The signs that models use themselves.
 const SIGNS: WritingOptions = { bullet: '-', rule: '-' }
 
-const markdownWriter = reader().use(remarkStringify, { ...SIGNS, handlers: { numberedItem } as WritingOptions['handlers'] }).freeze()
+const markdownWriter = reader()
+  .use(indentsStep)
+  .use(remarkStringify, { ...SIGNS, handlers: { numberedItem, indentedCode } as WritingOptions['handlers'] })
+  .freeze()
 
 /** Puts signs such as "**" around words. The usual writer also makes codes of the letters beside them. */
 function between(sign: string): Write {
@@ -261,7 +290,8 @@ const writeBackslashes = (markdown: string) => markdown.replaceAll(BACKSLASH, '\
 
 /** For somebody who edits the text and sees it rendered again. */
 export function convertHtmlToMarkdown(html: string): string {
-  return writeBackslashes(changeOutsideCode(String(markdownWriter.processSync(html)), text => writeTableLines(withoutNeedlessMarks(writeLetters(text)))))
+  const write = (text: string) => writeTableLines(withoutNeedlessMarks(writeLetters(writeIndents(text))))
+  return writeBackslashes(changeOutsideCode(String(markdownWriter.processSync(html)), write))
 }
 
 /** For models and searches: all words and addresses stand as they are read, without marks before signs. */

@@ -21,6 +21,8 @@ const NEEDLESS_MARKS = [
   /(?<=[\p{Lu}\p{Lo}][^\s<>]*(?<!:) )\\(?=<[\w.+-]+@[\w.-]+>)/gu,
   // A date alone on its line is no item, and the dashes of a signature make no heading.
   /(?<=(?:^|\n\n)\d{1,2})\\(?=\. \S+ \d{4}\.?\n(?:\n|$))|(?<=\n)\\(?=--\n)/g,
+  // The steps of a calculation: only a line of nothing else makes a heading.
+  /(?<=\n *)\\(?==[^\n]*[^\s=])/g,
 ]
 
 /** A field such as "*|FNAME|*", which `keepFields` shows. In a table, the writer also marks its lines. */

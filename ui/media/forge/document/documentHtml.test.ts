@@ -42,6 +42,7 @@ const TEXTS = {
   'code that is bold or a link': 'Use **`npm`** or [`yarn`](https://example.org/yarn).',
   'elisions': 'L\'**eau** et l’**air**, it**\'s** late.',
   'a poem': 'Do I wake,\nor *do\nI* sleep?\n\n> 1994 it was,\n> or so',
+  'steps of a calculation, and a play': '(a + b)² − c\n   = **a² + 2ab\n     × b²** − c\n   \\- 1\n\nROMEO\n\n    But soft!\n      It is the east.',
   'list items of several lines': '- one\n  two\n- three',
   'two formulas below each other': '$$\na\n$$\n\n$$\nb\n$$',
   'a letter with lines': '## Dear reader\n\n> Quoted *well*.\n\n---\n\nBest,\\\nAnn\n\n- [x] done\n- [ ] open',

@@ -72,7 +72,8 @@ function markLineEnds(html: string): string {
       continue
     const start = isInLine(text.previousSibling ?? parent) ? text.data : text.data.replace(/^\s*\n/, '')
     const lines = (isInLine(text.nextSibling ?? parent) ? start : start.replace(/\n\s*$/, '')).split('\n')
-    text.replaceWith(...lines.flatMap((line, index) => index === 0 ? [line] : [softBreak(), line]))
+    const indent = (line: string) => line.replace(/^\t{2,}/, tabs => '\u00A0'.repeat(tabs.length))
+    text.replaceWith(...lines.flatMap((line, index) => index === 0 ? [line] : [softBreak(), indent(line)]))
   }
   return body.innerHTML
 }

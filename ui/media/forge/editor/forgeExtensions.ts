@@ -15,7 +15,7 @@ import { forgeSlashCommands } from './slashCommandsExtension.ts'
 import { tables } from './tables.ts'
 import { withTypedSigns } from './typedEmphasis.ts'
 
-/** What follows the language of code. A file name is shown above the code. */
+/** What follows the language of code, and whether its lines are only indented. A file name is shown above the code. */
 const codeMeta = Extension.create({
   name: 'codeMeta',
   addGlobalAttributes: () => [{
@@ -25,6 +25,11 @@ const codeMeta = Extension.create({
         default: undefined,
         parseHTML: ({ dataset }) => dataset.meta,
         renderHTML: ({ meta }) => meta ? { 'data-meta': meta, 'data-file-name': fileNameIn(meta as string) } : {},
+      },
+      isIndented: {
+        default: false,
+        parseHTML: ({ dataset }) => dataset.indented !== undefined,
+        renderHTML: ({ isIndented }) => isIndented ? { 'data-indented': '' } : {},
       },
     },
   }],
