@@ -22,6 +22,7 @@ it.each([
   ['words, addresses and commands without marks', '<b>Total:</b>99 €, <a href="https://a.example/?a=1&amp;b=2">pay</a><br>support@firm.example --key=$KEY', '**Total:**99 €, [pay](https://a.example/?a=1&b=2)\nsupport@firm.example --key=$KEY'],
   ['which cell a word is in', '<table><tr><th>Name</th><th>Type</th></tr><tr><td>a_b</td><td>string | null</td></tr></table>a|b', '| Name | Type |\n| --- | --- |\n| a_b | string \\| null |\n\na|b'],
   ['what stands on each line of a cell', '<table><tr><th>Host</th><th>Steps</th></tr><tr><td><div><p>10.20.0.11</p><p>10.30.0.1</p></div></td><td>To do:<ol><li>stop</li><li>start</li></ol></td></tr></table>', '| Host | Steps |\n| --- | --- |\n| 10.20.0.11<br>10.30.0.1 | To do:<br>1. stop<br>2. start |'],
+  ['the paragraphs of a page whose text lies in a table within another', '<table><tr><td><table><tr><td><p>a</p><p>b</p></td></tr></table></td></tr></table>', '| |\n| --- |\n| a\n\nb |'],
   ['links of a page whose base is a path', '<base href="/"><a href="x">there</a>', '[there](x)'],
   ['links of a page that names its address', '<a href="x">a</a> <base href="https://a.example/b/"><base href="/c"><a href="x">b</a> <a href="https://[">c</a>', '[a](x) [b](https://a.example/b/x) [c](https://[)'],
   ['bold words in bold words without end', `${'a <b>'.repeat(40)}c`, `${'a **'.repeat(40)}c${'**'.repeat(40)}`],

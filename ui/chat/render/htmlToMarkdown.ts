@@ -169,11 +169,13 @@ function linesOf({ tagName, properties, children }: Element): ElementContent[][]
   return lines.filter(line => line.some(node => node.type === 'element' || (node.type === 'text' && node.value.trim())))
 }
 
-/** The package writes the paragraphs and items of a cell without anything between them. */
+/** The package writes the paragraphs and items of a cell without anything between them, but for those of a table within another, which holds the whole text of some pages. */
 function breakCells() {
   return (tree: Root): void => visit(tree, 'element', (cell) => {
-    if (cell.tagName === 'td' || cell.tagName === 'th')
-      cell.children = linesOf(cell).flatMap((line, index) => index > 0 ? [{ type: 'element', tagName: 'br', properties: {}, children: [] }, ...line] : line)
+    if (cell.tagName !== 'td' && cell.tagName !== 'th')
+      return
+    cell.children = linesOf(cell).flatMap((line, index) => index > 0 ? [{ type: 'element', tagName: 'br', properties: {}, children: [] }, ...line] : line)
+    return SKIP
   })
 }
 
