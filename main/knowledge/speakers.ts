@@ -1,7 +1,7 @@
 const NAME = String.raw`\p{L}[\p{L}\p{M}\p{N} .,'’()|_-]{0,40}`
 const TIME = String.raw`\d{1,2}:\d\d(?::\d\d)?`
-/** "Ann Lee   12:05", "Ann Lee (12:05): …", "[00:12:05] Ann Lee: …". In subtitles, the name stands below the time. */
-const SPEAKER = new RegExp(String.raw`^[^\p{L}\d\n]*(?:(?<name>${NAME}?)[ \t]+[([]?(?<time>${TIME})(?:[)\]]?:(?!\d)|[^\p{L}\d\n]*$)|\[(?<time>${TIME})\] (?<name>${NAME}):|(?<time>${TIME})[.,\d]* --> .*\r?\n(?<name>${NAME}):)`, 'gmu')
+/** "Ann Lee   12:05", "Ann Lee (12:05): …", "[00:12:05] Ann Lee: …", but not "ethernet 00:10:DC:27:6C:15". In subtitles, the name stands below the time. */
+const SPEAKER = new RegExp(String.raw`^[^\p{L}\d\n]*(?:(?<name>${NAME}?)[ \t]+[([]?(?<time>${TIME})(?:[)\]]?:(?!\d|[\dA-Fa-f]{2}:)|[^\p{L}\d\n]*$)|\[(?<time>${TIME})\] (?<name>${NAME}):|(?<time>${TIME})[.,\d]* --> .*\r?\n(?<name>${NAME}):)`, 'gmu')
 
 /** "59:58" is before "1:00:02". */
 const inSeconds = (time: string): number => time.split(':').reduce((sum, part) => 60 * sum + Number(part), 0)

@@ -92,6 +92,7 @@ describe('search', () => {
     ['who speaks at a meeting', 'meeting.txt', ['Ann Lee   59:58\nShall we sail?\nBob   1:00:02\nNo.\nAnn Lee   1:00:09\nThe wind is fine,\n', 'and so is the sea.\nBob   1:02:00\nNo.'], 'Ann Lee   1:00:09 …'],
     ['who speaks in subtitles', 'film.srt', ['1\n00:00:01,000 --> 00:00:02,500\nAnn: Shall we sail?\n\n2\n00:00:03,000 --> 00:00:04,000\nAnn: The wind is fine,\n\n3\n00:00:05,000 --> 00:00:06,000\n', 'and so is the sea.'], 'Ann: …'],
     ['nobody where a name comes first', 'meeting.txt', ['Ann   0:58\nShall we sail?\nBob   1:02\nNo.\n', 'Ann   1:09\nThe wind is fine.\nBob   1:15\nNo.'], undefined],
+    ['nobody in a list of devices', 'hosts.txt', ['hardware ethernet 00:10:DC:27:6C:15;\nfixed-address 192.168.1.5;\nhardware ethernet 00:10:dc:27:6c:16;\nfixed-address 192.168.1.6;\n', 'The server sends the file.'], undefined],
     ['nobody in recipes', 'soups.txt', ['Pea soup\nPrep 0:20\nCook 0:45\nPeel the peas.\nBean soup\nPrep 0:20\nCook 0:45\n', 'Peel the beans.'], undefined],
   ])('names what stands far above a passage: %s', async (_, fileName, texts, head) => {
     await compose(knowledge, 'a', texts.map(text => [text, [1, 0]]), { metadata: { fileName }, isOnePage: true })
