@@ -68,6 +68,16 @@ function endPiece(piece: Piece, next: Piece | undefined, isLeftward: boolean): T
   return [...texts.slice(0, end), { ...last, str: last.str.trimEnd(), hasEOL: !isBehind || !areOnLine(piece, next) }]
 }
 
+/**
+ * The texts of a piece on a page that goes to the left. The reader finds ends of lines only for rows that go to the right. What stands further
+ * right but higher, such as the upper half of a fraction, is no new row.
+ */
+function endRow(piece: Piece, next: Piece): TextItem[] {
+  const hasEOL = !areOnLine(piece, next) && (piece.texts.some(({ hasEOL }) => hasEOL) || (next.left > piece.right && next.line < piece.line))
+  const texts = piece.texts.filter(({ str }) => str)
+  return texts.map((text, index) => ({ ...text, hasEOL: hasEOL && index === texts.length - 1 }))
+}
+
 /** The texts of a page in the order in which one reads them. Many programs write them in any order. */
 export function orderTexts(texts: readonly TextItem[], hasColumns = true): readonly TextItem[] {
   if (texts.some(({ dir }) => dir === 'ttb'))
@@ -77,6 +87,8 @@ export function orderTexts(texts: readonly TextItem[], hasColumns = true): reado
   const ordered = orderPieces(pieces, { hasColumns, isLeftward })
   return [...top, ...ordered.flatMap((piece, index) => {
     const next = ordered[index + 1]
-    return next?.index === piece.index + 1 || (!next && piece.index === pieces.length - 1) ? piece.texts : endPiece(piece, next, isLeftward)
+    if (next ? next.index !== piece.index + 1 : piece.index !== pieces.length - 1)
+      return endPiece(piece, next, isLeftward)
+    return next && isLeftward ? endRow(piece, next) : piece.texts
   })]
 }

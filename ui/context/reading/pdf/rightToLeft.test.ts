@@ -1,6 +1,9 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { expect, it } from 'vitest'
+import { fillGaps } from './fillGaps.ts'
+import { orderTexts } from './orderTexts.ts'
 import { readLeftwardLines } from './rightToLeft.ts'
+import { separateTexts } from './separateTexts.ts'
 import { keepColumns } from './tableColumns.ts'
 
 /** Texts of a line, each with its left and right end, and how far it stands above the line. */
@@ -40,4 +43,23 @@ it('keeps a word whole whose letters are texts with gaps between', () => {
 it('has a blank in a row of a Hebrew table that has only Latin names and numbers', () => {
   const texts = [...itemsOf([['עיר', 180, 200], ['שנה', 20, 40]]), ...itemsOf([['Berlin', 170, 200], ['2025', 20, 40]])]
   expect(readLeftwardLines(texts).map(({ str }) => str).join('')).toBe('עיר שנהBerlin 2025')
+})
+
+it('keeps the cells of a table from LibreOffice that goes to the left in their order, below their heads', () => {
+  const rows: Line[] = [
+    [['תאריך', 475, 500], ['פירוט', 375, 400], ['חובה', 240, 260], ['זכות', 180, 200]],
+    [['01/03/2024', 450, 500], ['Cafe', 350, 370], ['Bar', 375, 390], ['46.55', 175, 200]],
+    [['02/03/2024', 450, 500], ['כרטיס', 375, 400], ['Visa', 350, 370], ['(', 340, 345], ['4321', 320, 340], [')', 315, 320], ['22.37', 235, 260]],
+    // The amount nearly touches the words beside it.
+    [['03/03/2024', 450, 500], ['החזר הלוואה (תשלום ראשון)', 265, 400], ['97.11', 235, 260]],
+  ]
+  // The reader finds no end of such a row.
+  const texts = rows.flatMap((line, row) => itemsOf(line).map(text => ({ ...text, transform: text.transform.with(5, 700 - 20 * row), hasEOL: false })))
+  const read = readLeftwardLines(separateTexts(orderTexts(fillGaps(texts, 'LibreOffice 24.2'))))
+  expect(keepColumns(read).map((text, index) => read[index]!.hasEOL ? `${text}\n` : text).join('').split('\n')).toEqual([
+    'תאריך               פירוט                       חובה        זכות',
+    '01/03/2024                Cafe Bar                          46.55',
+    '02/03/2024          כרטיס Visa (4321)           22.37',
+    '03/03/2024          החזר הלוואה (תשלום ראשון) 97.11',
+  ])
 })

@@ -14,7 +14,7 @@ const LETTER = /^\p{M}*\p{L}\p{M}*$/u
 /** Each form of an Arabic letter has a sign of its own, which no search finds. */
 const FORMS = /[\uFB50-\uFBFF\uFE80-\uFEFC]/g
 
-const isLeftward = ({ dir }: TextItem): boolean => dir === 'rtl'
+export const isLeftward = ({ dir }: TextItem): boolean => dir === 'rtl'
 const rightOf = (text: TextItem): number => leftOf(text) + text.width
 const lettersIn = (texts: readonly TextItem[]): number => texts.reduce((sum, { str }) => sum + (str.match(/\p{L}/gu)?.length ?? 0), 0)
 const areOnLine = (a: TextItem, b: TextItem): boolean => isLevel(a) && isLevel(b) && Math.abs(heightOf(a) - heightOf(b)) < sizeOf(a) / 2
@@ -163,6 +163,12 @@ function blankBetween(phrase: readonly TextItem[], next: readonly TextItem[]): T
   return [{ ...last, str: ' ', width, transform: [...last.transform.slice(0, 4), right, heightOf(last)] }]
 }
 
+/** Whether a page is in a script that goes to the left. There a row of a table may have only Latin names and numbers. */
+export function goLeft(texts: readonly TextItem[]): boolean {
+  // Browsers write each Arabic letter as a text.
+  return texts.some(isLeftward) && lettersIn(texts.filter(isLeftward)) >= lettersIn(texts.filter(text => !isLeftward(text)))
+}
+
 /**
  * Reads lines that go to the left, whichever end the file begins them at. Where a line is written from the right, the reader has no blank
  * for a gap: "פרק 12" would read "פרק12".
@@ -171,11 +177,8 @@ export function readLeftwardLines(texts: readonly TextItem[]): TextItem[] {
   if (!texts.some(isLeftward))
     return [...texts]
   const letters = texts.map(text => isLeftward(text) ? { ...text, str: text.str.replace(FORMS, form => form.normalize('NFKC')) } : text)
-  // In a Hebrew table a row may have only Latin names and numbers. Browsers write each Arabic letter as a text.
-  const isLeftwardPage = lettersIn(letters.filter(isLeftward)) >= lettersIn(letters.filter(text => !isLeftward(text)))
+  const isLeftwardPage = goLeft(letters)
   return linesOf(letters).flatMap((line) => {
-    if (!isLeftwardPage && !line.some(isLeftward))
-      return line
     const phrases = phrasesOf(line).map(phrase => readPhrase(phrase, isLeftwardPage))
     return phrases.flatMap((phrase, index) => index === 0 ? phrase : [...blankBetween(phrases[index - 1]!, phrase), ...phrase])
   })

@@ -1,5 +1,6 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { STRUCK } from '../office/struckText.ts'
+import { isLeftward } from './rightToLeft.ts'
 import { heightOf, leftOf } from './textPlaces.ts'
 
 /** In letters. A narrower gap lies between words. */
@@ -30,11 +31,21 @@ const lettersIn = (texts: readonly TextItem[]) => texts.reduce((sum, { str }) =>
 /** On other pages turned texts are labels within an upright table or chart. */
 const isOnSide = (texts: readonly TextItem[]) => lettersIn(texts.filter(turnOf)) > lettersIn(texts) / 2
 
+/** Whether the rows of a page go to the left, as most gaps do. */
+function goesLeft(texts: readonly TextItem[]): boolean {
+  const steps = texts.flatMap((text, index) => text.str === ' ' && !text.hasEOL && texts[index + 1] ? leftOf(texts[index + 1]!) - leftOf(text) : [])
+  return texts.some(isLeftward) && steps.filter(step => step < 0).length > steps.length / 2
+}
+
+/** Rows that go to the left have their first cell at the right. In a mirror they are like all others. */
+const mirrored = (text: TextItem): TextItem => ({ ...text, transform: text.transform.with(4, -leftOf(text) - text.width) })
+
 /** The lines of a page, by the columns in which they are set. */
 function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
   const columns: TextItem[][][] = []
   const isTurned = isOnSide(texts)
-  const level = isTurned ? texts.map(levelled) : texts
+  const upright = isTurned ? texts.map(levelled) : texts
+  const level = goesLeft(upright) ? upright.map(mirrored) : upright
   level.forEach((text, index) => {
     const before = level[index - 1]
     if (
