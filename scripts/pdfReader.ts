@@ -50,6 +50,12 @@ const CHANGES: [RegExp, string][] = [
         return true
       }
       `],
+  // Spaced words are no single letters.
+  [/const advanceX = \(posX - lastPosX\) \/ textContentItem\.textAdvanceScale/, `
+      const spacing = (textContentItem.spacing ?? 0) * textState.fontSize
+      textContentItem.width += spacing
+      $& - spacing`],
+  [/textChunk\.prevTransform = getCurrentTextTransform\(\);/, '$& textChunk.spacing = preprocessor.spacing;'],
 ]
 
 /**
@@ -111,6 +117,14 @@ const gatherLines = ({ drawn, state }, fn, args) => {
     drawn.lines = undefined
 }
 
+// The distance by which all letters of a text are set apart, in sizes of a letter.
+const spacingOf = (parts) => {
+  const gaps = parts.flatMap(part => typeof part === 'number' ? -part / 1000 : Array(Math.max(0, part.length - 1)).fill(0)).sort((a, b) => a - b)
+  // Blanks are wider in justified lines.
+  const [low, usual, high] = [1, 4, 5].map(eighth => gaps[Math.floor(gaps.length * eighth / 8)])
+  return gaps.length > 2 && low > 0.03 && high < 0.6 && high - low < 0.1 ? usual : 0
+}
+
 // Some signs have no letters of their own: the file says beside a group of signs what the group means. Its marks are passed over, since each
 // mark ends a text.
 const { read } = EvaluatorPreprocessor.prototype
@@ -122,6 +136,12 @@ EvaluatorPreprocessor.prototype.read = function (operation) {
     if (!read.call(this, operation))
       return false
     const { fn, args } = operation
+    // Letters that a font lacks leave such gaps, too: another text between the same marks of the file fills them.
+    if (fn === OPS.beginText)
+      this.isFirstText = true
+    const isAlone = this.isFirstText && this.parser.buf1?.cmd === 'ET'
+    this.spacing = this.stateManager.hasGaps && fn === OPS.showSpacedText && isAlone ? spacingOf(args[0]) : 0
+    this.isFirstText &&= fn !== OPS.showText && fn !== OPS.showSpacedText
     if (this.stateManager.drawn?.lines)
       gatherLines(this.stateManager, fn, args)
     if (fn === OPS.beginMarkedContent || fn === OPS.beginMarkedContentProps) {
@@ -175,7 +195,7 @@ PartialEvaluator.prototype.getTextContent = async function (options) {
   // A drawing within a page, such as a logo, is read like a page of its own.
   const isPage = !this.drawn
   const drawn = this.drawn ??= { lines: [], shapes: [], shapeCount: 0 }
-  Object.assign(options.stateManager ??= new StateManager(new TextState()), { drawn })
+  Object.assign(options.stateManager ??= new StateManager(new TextState()), { drawn, hasGaps: this.hasGaps })
   await getTextContent.call(this, options)
   if (isPage && drawn.lines?.length)
     options.sink?.enqueue({ items: [{ lines: drawn.lines }], styles: {} }, 1)

@@ -185,6 +185,20 @@ it('reads spaced letters as words, but no cells', async () => {
   expect(await textOf(await makePdf([draw]))).toBe('ANNA SCHMIDT\nx y z')
 })
 
+it.each<[text: string, distance: number, ...string[]]>([
+  ['ANNA SCHMIDT, 2026', 250, 'ANNA SCHMIDT, 2026'],
+  // The font lacks four letters, which another font adds.
+  ['a1a2a3a4', 556, 'aaaa', '1234'],
+])('reads letters that LibreOffice sets apart: %s', async (text, distance, ...parts) => {
+  const draw: Draw = (page, font) => {
+    page.node.setFontDictionary(PDFName.of('Font'), font.ref)
+    const apart = (part: string) => PDFOperator.of(PDFOperatorNames.ShowTextAdjusted, [`[${Array.from(part, letter => font.encodeText(letter)).join(` -${distance} `)}]`])
+    const operators = parts.flatMap((part, index) => [moveText(index === 0 ? 50 : 6.672, index === 0 ? 700 : 0), apart(part)])
+    page.pushOperators(beginText(), setFontAndSize('Font', 12), ...operators, endText())
+  }
+  expect(await textOf(await makePdf([draw], document => document.setProducer('LibreOffice 24.2')))).toBe(text)
+})
+
 it('reads the texts that AutoCAD has put over its lines', async () => {
   const draw: Draw = ({ doc: { context }, node }) => ['KITCHEN', '12 m²'].forEach((text, index) => node.addAnnot(context.register(context.obj({
     Type: 'Annot',
