@@ -38,6 +38,14 @@ zerooldstyle 0 oneoldstyle 1 twooldstyle 2 threeoldstyle 3 fouroldstyle 4 fiveol
 const names = SIGNS.trim().split(/\s+/)
 const numbers = Object.fromEntries(names.flatMap((name, index) => index % 2 === 0 ? [[name, names[index + 1]!.codePointAt(0)]] : []))
 
+/** Fonts in data sheets of onsemi that only number their signs, as "C0118" for "≤", each in its own way. */
+const NUMBERED_SIGNS = {
+  InterleafMathBT: { 41: '+', 42: '−', 43: '=', 64: '·', 91: '≈', 93: '≃', 117: '>', 118: '≤', 119: '≥', 179: '→', 324: '/', 417: '≫', 466: '(', 467: ')' },
+  InterleafMathA: { 2: '×' },
+  InterleafSymbols: { 71: '▪', 95: '°', 116: '™' },
+  PSOspsbsymbbb: { 53: '°' },
+}
+
 /** What the package's own text has otherwise: the patterns of what goes, each with what takes its place. */
 const CHANGES: [RegExp, string][] = [
   // Slanted letters are not turned.
@@ -56,6 +64,7 @@ const CHANGES: [RegExp, string][] = [
       textContentItem.width += spacing
       $& - spacing`],
   [/textChunk\.prevTransform = getCurrentTextTransform\(\);/, '$& textChunk.spacing = preprocessor.spacing;'],
+  [/let unicode = glyphsUnicodeMap\[glyphName\]/, '$& ?? numberedSign(properties.name, glyphName)'],
 ]
 
 /**
@@ -65,6 +74,10 @@ const CHANGES: [RegExp, string][] = [
 const taught = String.raw`
 // Where a file says what some signs of a font mean, the package asks for no names: the others are then read by the names within the font.
 Object.assign(getGlyphsUnicode(), ${JSON.stringify(numbers)})
+const numberedSigns = ${JSON.stringify(NUMBERED_SIGNS)}
+numberedSigns.IntDutch801G = SymbolSetEncoding.map(name => name && String.fromCharCode(getGlyphsUnicode()[name]))
+const numberedSign = (font, name) => numberedSigns[font.replace(/^.*\+|-.*$/g, '')]?.[Number(name.slice(1))]?.codePointAt(0)
+
 const takeNames = adjustType1ToUnicode
 adjustType1ToUnicode = (font, names) => {
   takeNames(font, names)

@@ -235,6 +235,9 @@ it.each<[name: string, place: string, letters: string, text: string, width?: num
   ['CMR10', '20', '/suppress', '\u033525', 1250],
   // Not every file with fonts of TeX names it as its maker.
   ['CMSY9', '36', '0338003D', '≠ 25'],
+  // Data sheets only number their signs.
+  ['ABCDEF+IntDutch801G-Roman', '52', '/C0087', 'Ω 25'],
+  ['InterleafMathBT-Regular', '52', '/C0118', '≤ 25'],
 ])('reads the signs that a font shows: %s', async (name, place, letters, text, width) => {
   const draw: Draw = (page, font) => {
     const { context } = page.doc
