@@ -199,6 +199,28 @@ it.each<[text: string, distance: number, ...string[]]>([
   expect(await textOf(await makePdf([draw], document => document.setProducer('LibreOffice 24.2')))).toBe(text)
 })
 
+it('keeps the layout of a page in Courier', async () => {
+  const lines = [
+    'CHORUS',
+    '    G         C       D',
+    'The river runs so slow',
+    '  C               G',
+    'and all my days go by.',
+    '',
+    '          ANNA',
+    '    You are late  again. And the',
+    '    cake? I have noth-',
+    '    ing else.',
+    '',
+    'He puts his bag down.',
+  ]
+  const pdf = await makePdf([(page) => {
+    const font = page.doc.embedStandardFont(StandardFonts.Courier)
+    lines.forEach((line, index) => page.drawText(line, { x: 50, y: 700 - 12 * index, size: 10, font }))
+  }])
+  expect(await textOf(pdf)).toBe(lines.join('\n').replace('noth-\n    ', 'noth'))
+})
+
 it('reads the texts that AutoCAD has put over its lines', async () => {
   const draw: Draw = ({ doc: { context }, node }) => ['KITCHEN', '12 m²'].forEach((text, index) => node.addAnnot(context.register(context.obj({
     Type: 'Annot',

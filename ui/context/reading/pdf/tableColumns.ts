@@ -5,6 +5,8 @@ import { heightOf, leftOf } from './textPlaces.ts'
 
 /** In letters. A narrower gap lies between words. */
 const SMALLEST_GAP = 3
+/** In letters, where all have one width: two blanks are a gap. */
+const SMALLEST_TYPED_GAP = 1.5
 const WIDEST_GAP = 200
 /** In letters, some ten lines: so far up goes only a text at the top of the next column of an article. */
 const NEXT_COLUMN = 20
@@ -28,6 +30,19 @@ function usualLetterOf(texts: readonly TextItem[]): number {
 }
 
 const lettersIn = (texts: readonly TextItem[]) => texts.reduce((sum, { str }) => sum + str.length, 0)
+
+/**
+ * Whether a page is set in a font whose letters all have one width, such as Courier. Only words with capitals or small letters tell: digits have
+ * one width in most fonts, and so have Chinese letters.
+ */
+function isTypedPage(texts: readonly TextItem[], letter: number): boolean {
+  const words = texts.filter(({ str }) => /[\p{Lu}\p{Ll}]{2}/u.test(str))
+  const typed = words.filter(({ width, str }) => Math.abs(width / str.length - letter) < letter / 100)
+  // "Version 3.8" and "Version 3.9" are equally wide in any font.
+  const lengths = new Set(typed.map(({ str }) => str.length))
+  return typed.length > 5 && lengths.size > 2 && lettersIn(typed) > 0.8 * lettersIn(words)
+}
+
 /** On other pages turned texts are labels within an upright table or chart. */
 const isOnSide = (texts: readonly TextItem[]) => lettersIn(texts.filter(turnOf)) > lettersIn(texts) / 2
 
@@ -46,11 +61,13 @@ function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
   const isTurned = isOnSide(texts)
   const upright = isTurned ? texts.map(levelled) : texts
   const level = goesLeft(upright) ? upright.map(mirrored) : upright
+  /** The last text with letters: an empty one ends a line, and has the place of the next one. */
+  let word: TextItem | undefined
   level.forEach((text, index) => {
     const before = level[index - 1]
     if (
       !before || (isTurned && turnOf(texts[index]!) !== turnOf(texts[index - 1]!))
-      || (before.hasEOL && heightOf(text) > heightOf(before) + NEXT_COLUMN * letter)
+      || (before.hasEOL && heightOf(text) > heightOf(word ?? before) + NEXT_COLUMN * letter)
     ) {
       columns.push([[]])
     }
@@ -58,6 +75,7 @@ function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
       columns.at(-1)!.push([])
     }
     columns.at(-1)!.at(-1)!.push(text)
+    word = text.str.trim() ? text : word
   })
   return columns
 }
@@ -66,6 +84,14 @@ function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
 function edgeOf(lines: readonly Line[]): number {
   const lefts = lines.flatMap(line => line.find(({ str }) => str.trim()) ?? []).map(leftOf).sort((a, b) => a - b)
   return lefts[Math.floor(lefts.length / 20)] ?? 0
+}
+
+/** Whether an empty line lies before each line, which then stands further below the one before than usual. */
+function findEmptyLines(lines: readonly Line[], letter: number): boolean[] {
+  const heights = lines.map(line => heightOf(line.find(({ str }) => str.trim()) ?? line[0]!))
+  const steps = heights.map((height, index) => (heights[index - 1] ?? height) - height)
+  const sorted = steps.filter(step => step > letter).sort((a, b) => a - b)
+  return steps.map(step => step > 1.7 * sorted[Math.floor(sorted.length / 10)]!)
 }
 
 /** How wide the gap is for which a text stands, or 0 where it stands for none. */
@@ -93,31 +119,48 @@ function isBesideCell(line: Line, before: Line | undefined, letter: number): boo
   return amount !== undefined && cell !== undefined && heightOf(amount) > heightOf(cell) + letter && AMOUNT.test(line.map(({ str }) => str).join(''))
 }
 
+/** Whether a line begins with the other half of a word. `joinWords` joins the halves only where the line has no indent. */
+function endsWord(line: Line, before: Line = []): boolean {
+  const textOf = (texts: Line) => texts.map(({ str }) => str).join('')
+  return /^\p{Ll}{2}/u.test(textOf(line)) && /\p{L}{2}[\u2010\xAD-]$/u.test(textOf(before))
+}
+
 /** The reader has one blank for a gap of any width. */
-function widenGaps(line: Line, edge: number, letter: number, hasIndent: boolean): string[] {
+function widenGaps(line: Line, edge: number, letter: number, isTyped: boolean, hasIndent: boolean): string[] {
   const gaps = line.map((_, index) => gapAt(line, index, letter))
-  const widths = gaps.map((gap, index) => gap > SMALLEST_GAP * letter || partsAmounts(line, gaps, index))
+  const widths = gaps.map((gap, index) => gap > (isTyped ? SMALLEST_TYPED_GAP : SMALLEST_GAP) * letter || partsAmounts(line, gaps, index))
   if (!hasIndent && !widths.includes(true))
     return line.map(({ str }) => str)
+  const fewest = isTyped ? 1 : SMALLEST_GAP
   /** With what is cut off the widest gaps: else all later ones would make up for it. */
   let length = 0
   const blanksBefore = (text: TextItem) => Math.round((leftOf(text) - edge) / letter) - length
   return line.map((text, index) => {
     const indent = index === 0 ? blanksBefore(text) : 0
-    const blanks = widths[index] ? Math.max(SMALLEST_GAP, blanksBefore(line[index + 1]!)) : indent > SMALLEST_GAP ? indent : 0
+    const blanks = widths[index] ? Math.max(fewest, blanksBefore(line[index + 1]!)) : isTyped || indent > SMALLEST_GAP ? Math.max(0, indent) : 0
     const str = widths[index] ? '' : text.str
     length += blanks + str.length
     return ' '.repeat(Math.min(WIDEST_GAP, blanks)) + str
   })
 }
 
-/** The texts of a page with such gaps that what lies behind an empty cell of a table stays below its heading. Another line without gaps begins at the edge, wherever it stands. */
+/**
+ * The texts of a page with such gaps that what lies behind an empty cell of a table stays below its heading. Another line without gaps begins at
+ * the edge, wherever it stands. Only a page in Courier or the like has all its blanks and empty lines: they are the form of listings, scripts and songs.
+ */
 export function keepColumns(texts: readonly TextItem[]): string[] {
   const letter = usualLetterOf(texts)
   if (letter === 0)
     return texts.map(({ str }) => str)
+  const isTyped = isTypedPage(texts, letter)
   return columnsOf(texts, letter).flatMap((lines) => {
     const edge = edgeOf(lines)
-    return lines.flatMap((line, index) => widenGaps(line, edge, letter, isBesideCell(line, lines[index - 1], letter)))
+    const emptyLines = isTyped ? findEmptyLines(lines, letter) : []
+    return lines.flatMap((line, index) => {
+      const before = lines[index - 1]
+      const [first = '', ...others] = widenGaps(line, edge, letter, isTyped, isTyped || isBesideCell(line, before, letter))
+      const start = isTyped && endsWord(line, before) ? first.trimStart() : first
+      return [emptyLines[index] ? `\n${start}` : start, ...others]
+    })
   })
 }
