@@ -7,6 +7,7 @@ import { runJob } from '#ui/core/background/jobs.ts'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { logWarn } from '#ui/core/log/log.ts'
 import { answerOf } from '#ui/core/room.ts'
+import { restoreIfArchived } from '../../conversationActions/restoreIfArchived.ts'
 import { useLanguageModelInfoStore } from '../../split/languageModelInfoStore.ts'
 import { findMissingAnswers } from './crewRound.ts'
 import { crewContextOf } from './memberReplies.ts'
@@ -69,8 +70,12 @@ export function useCrewReplies(split: SplitSending, { findCrew }: Speakers, { an
 
   async function triggerResponses(personaIds?: string[]): Promise<void> {
     const crew = await findCrew()
-    if (crew)
-      await split.whileFree(() => runCrewResponses(crew, personaIds))
+    if (!crew)
+      return
+    await split.whileFree(async () => {
+      await restoreIfArchived(split.conversationId)
+      await runCrewResponses(crew, personaIds)
+    })
   }
 
   /** Answers whether a crew has taken the prompt. Some take only those that name a member, and leave the others to the persona. */

@@ -11,6 +11,7 @@ import { ASSISTANT_ROLE, ROOT_NODE_PREFIX, USER_ROLE } from '#ui/core/conversati
 import { t } from '#ui/core/i18n/i18n.ts'
 import { Result } from '#ui/core/result.ts'
 import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
+import { restoreIfArchived } from '../../conversationActions/restoreIfArchived.ts'
 import { examplesOf, extrasOfPersona, messageWindowOf, modelOfPersona, personaContextOf } from './personaSettings.ts'
 import { usePromptBeforePersona } from './promptBeforePersona.ts'
 
@@ -126,7 +127,11 @@ export function usePersonaReplies(split: SplitSending, { findPersona, findCommen
     void notifications.exposeInfo({ message: t('persona.asked', { name: persona.name }), metadata: { personaName: persona.name } })
     return await split.whileFree(async () => {
       const begun = await Result.from(split.beforePrompt)
-      return begun.isErr ? fail(begun.error) : sendAsPersona({ persona, prompt, extras, runAsAutoRespondingPersona: persona.isAutoResponder })
+      if (begun.isErr)
+        return fail(begun.error)
+      // Comments that nobody has asked for leave the conversation where it is.
+      await restoreIfArchived(split.conversationId)
+      return sendAsPersona({ persona, prompt, extras, runAsAutoRespondingPersona: persona.isAutoResponder })
     }) ?? false
   }
 

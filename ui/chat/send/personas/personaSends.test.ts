@@ -117,9 +117,11 @@ it('lets an automatic persona answer once after the reply', async () => {
   expect(useChatSplitOptions(splitId).currentSystemPrompt?.text).toBeFalsy()
 
   // The persona speaks once when it is asked to, and also when the user leaves the conversation during the reply.
+  const { id } = session.activeConversation
+  await archiveConversationTexts([id], '2026-01-01 00:00:00')
   expect(await handleSendPersona()).toBe(true)
   expect(await fetchChatSplitMessages(splitId)).toHaveLength(6)
-  const { id } = session.activeConversation
+  expect((await fetchConversationTextById(id)).unwrap()?.archivedAt).toBeNull()
   onTestFinished(openRoomForTest({ beforeRead: [() => archiveConversationTexts([id], '2026-01-01 00:00:00')] }))
   await split.submitAndSync({ prompt: 'And?' })
   await vi.waitFor(() => expect(split.isStreaming).toBe(true))
@@ -271,8 +273,11 @@ it('asks a crew the question as its user has corrected it', async () => {
   await split.submitAndSync({ prompt: 'Worth 9000?' })
   await world.untilIdle(split)
   await split.tree.updateMessageNode(split.tree.messageTree!.children[0]!.id, { content: [{ type: 'text', text: 'Worth 4000?' }] })
+  const { id } = session.activeConversation
+  await archiveConversationTexts([id], '2026-01-01 00:00:00')
   await triggerResponses()
   expect(world.chatRequests()[1].messages.at(-1)).toEqual({ role: 'user', content: 'Worth 4000?' })
+  expect((await fetchConversationTextById(id)).unwrap()?.archivedAt).toBeNull()
 })
 
 it('silences a crew when one of its answers is stopped, and goes on with that one when asked', async () => {
