@@ -166,6 +166,9 @@ it('copies long lines without their width, and stays where the page is', async (
   })
   expect((await copy('Long', 'end')).html).not.toMatch(/max-width: *\d/)
   expect(await page.evaluate(() => scrollY)).toBe(place)
+  // Held keys copy more than once before the page is drawn.
+  await page.evaluate(() => ['copy', 'copy'].forEach(command => document.execCommand(command)))
+  await expect.poll(() => prose().evaluate((element: HTMLElement) => element.style.cssText)).toBe('')
 })
 
 it('copies a dark page in the colours of a light one, and stays dark', async () => {

@@ -126,6 +126,9 @@ function drawTableLines(content: Element): void {
 function takeOffWidth(selected: Node): void {
   const element = elementOf(selected)
   const { style, offsetHeight } = (element?.closest('.prose') ?? element) as HTMLElement
+  // A held key copies again before the page is drawn.
+  if (style.getPropertyValue('--container-reading'))
+    return
   const { minHeight } = style
   style.setProperty('--container-reading', 'none')
   style.minHeight = `${offsetHeight}px`
