@@ -119,7 +119,7 @@ function isBesideCell(line: Line, before: Line | undefined, letter: number): boo
   return amount !== undefined && cell !== undefined && heightOf(amount) > heightOf(cell) + letter && AMOUNT.test(line.map(({ str }) => str).join(''))
 }
 
-/** Whether a line begins with the other half of a word. `joinWords` joins the halves only where the line has no indent. */
+/** Whether a line begins with the other half of a word. `joinWords` joins the halves only where no blank or empty line lies between them. */
 function endsWord(line: Line, before: Line = []): boolean {
   const textOf = (texts: Line) => texts.map(({ str }) => str).join('')
   return /^\p{Ll}{2}/u.test(textOf(line)) && /\p{L}{2}[\u2010\xAD-]$/u.test(textOf(before))
@@ -159,8 +159,8 @@ export function keepColumns(texts: readonly TextItem[]): string[] {
     return lines.flatMap((line, index) => {
       const before = lines[index - 1]
       const [first = '', ...others] = widenGaps(line, edge, letter, isTyped, isTyped || isBesideCell(line, before, letter))
-      const start = isTyped && endsWord(line, before) ? first.trimStart() : first
-      return [emptyLines[index] ? `\n${start}` : start, ...others]
+      const start = isTyped && endsWord(line, before) ? first.trimStart() : emptyLines[index] ? `\n${first}` : first
+      return [start, ...others]
     })
   })
 }
