@@ -109,10 +109,12 @@ export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
   if (!synthesizedQuery)
     return failed('Empty RTD query')
 
+  let found: RTDSource[]
   let sources: RTDSource[]
   try {
     const takenOut = await findTakenOut(run)
-    sources = (await dispatchProvider(synthesizedQuery, rtdInfo, signal)).filter(({ url }) => !takenOut.has(url))
+    found = await dispatchProvider(synthesizedQuery, rtdInfo, signal)
+    sources = found.filter(({ url }) => !takenOut.has(url))
   }
   catch (error) {
     signal.throwIfAborted()
@@ -122,6 +124,8 @@ export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
   }
   signal.throwIfAborted()
   const searchedAt = new Date().toString().slice(0, 21)
-  const rtdId = persist ? await persistRTD(run, { synthesizedQuery, sources, extras: { searchedAt } }) : undefined
+  // Without any source, the model would be told that the web has nothing.
+  const kept = sources.length > 0 ? sources : found.map(({ id, url }) => ({ id, url, title: '', isSelected: false, isRemoved: true }))
+  const rtdId = persist ? await persistRTD(run, { synthesizedQuery, sources: kept, extras: { searchedAt } }) : undefined
   return { status: 'success', rtdId, synthesizedQuery, sources }
 }

@@ -89,6 +89,12 @@ it('does not search again for a reply that goes on, nor bring back for another r
   await world.untilIdle(split)
   expect(service.requests).toHaveLength(2)
   expect(world.chatRequests()[2].messages.at(-1).content).toContain('## SOURCE 1:\nWhat page 2 says')
+
+  // Where nothing else is found, the model is not told that the web has nothing.
+  await storedSearches.removeRTDSource(run!.id, run!.sources![1]!.id)
+  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(prompt!.id)!)
+  await world.untilIdle(split)
+  expect(world.chatRequests()[3].messages.at(-1).content).toBe('Hi')
 })
 
 it('numbers what is left of a search as the reply cites it, also where another reply to its prompt has searched anew', async () => {
