@@ -15,7 +15,11 @@ it('does what is queued one after another, and asks in between', async () => {
   const pill = page.getByRole('group', { name: 'Turnstile' })
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
-  await composer.fill('Summarise this --c2-- --m-- Now list the risks')
+  // What was typed for the composer's variables goes into the steps, also without "Apply".
+  await composer.fill('Summarise {{what}} --c2-- --m-- Now list the risks')
+  await page.getByRole('button', { name: /^Fill variables|^0\/1$/ }).click()
+  await page.getByRole('dialog').getByRole('textbox').fill('this')
+  await composer.click()
   await press('Show extra add-ons')
   await page.getByRole('button', { name: 'Turnstile', exact: true }).click({ modifiers: ['Alt'] })
   await pill.getByText('0/3').waitFor()

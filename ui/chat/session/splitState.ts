@@ -7,8 +7,8 @@ const LASTING_STATES = ['text-chat-user-prompt', 'prompt-filling', 'is-streaming
 /** The composer's text. It outlasts the split's state: what was typed and not sent waits for its conversation to be opened again. */
 export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
 
-/** Puts into the composer's text what was typed beside it for its variables. */
-export const usePromptFilling = (splitId: string) => useKeyedState<(text: string) => string>(`prompt-filling-${splitId}`, () => text => text)
+/** Puts into the composer's text what was typed beside it for its variables. In a step of a turnstile, those left empty stay: another step may bring their values. */
+export const usePromptFilling = (splitId: string) => useKeyedState<(text: string, isStep?: boolean) => string>(`prompt-filling-${splitId}`, () => text => text)
 
 /** Something of the split is on its way to a model. */
 export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
