@@ -6,6 +6,7 @@ import { heightOf, leftOf, sizeOf } from './textPlaces.ts'
 const SAME_HEIGHT = 0.1
 /** In sizes of a letter. A wider gap parts cells; blanks of justified lines may be nearly as wide. */
 const WIDEST_GAP = 0.75
+const WIDEST_BLANK = 1.5
 
 /** Texts that the file writes after each other at one height. */
 function linesOf(texts: readonly TextItem[]): TextItem[][] {
@@ -22,8 +23,19 @@ function linesOf(texts: readonly TextItem[]): TextItem[][] {
 
 const sortByPlace = (texts: readonly TextItem[]): TextItem[] => texts.toSorted((a, b) => leftOf(a) - leftOf(b))
 
+/** Whether all blanks of a line have one width. Justified lines of narrow columns have blanks as wide as gaps between cells. */
+function isJustified(line: readonly TextItem[]): boolean {
+  const size = sizeOf(line[0]!)
+  const sorted = sortByPlace(line)
+  const gaps = sorted.slice(1).map((text, index) => leftOf(text) - leftOf(sorted[index]!) - sorted[index]!.width).filter(gap => gap > size / 5)
+  const widest = Math.max(...gaps)
+  return line.some(isLeftward) && gaps.length > 1 && widest < WIDEST_BLANK * size && widest - Math.min(...gaps) < size / 10
+}
+
 /** The texts of each cell, and the cells in the order of the file: tables that go to the left have their first cell at the right. */
 function cellsOf(line: readonly TextItem[]): TextItem[][] {
+  if (isJustified(line))
+    return [[...line]]
   let end = -Infinity
   const starts = sortByPlace(line).filter((text) => {
     const isStart = leftOf(text) - end > WIDEST_GAP * sizeOf(text)

@@ -221,6 +221,15 @@ it('keeps the layout of a page in Courier', async () => {
   expect(await textOf(pdf)).toBe(lines.join('\n').replace('noth-\n    ', 'noth'))
 })
 
+it('has the indents of a listing where only one line begins at its edge', async () => {
+  const lines = ['def count(words):', ...Array.from({ length: 40 }, (_, index) => `    print(words[${index}])`)]
+  const pdf = await makePdf([(page) => {
+    const font = page.doc.embedStandardFont(StandardFonts.Courier)
+    lines.forEach((line, index) => page.drawText(line, { x: 50, y: 700 - 12 * index, size: 10, font }))
+  }])
+  expect(await textOf(pdf)).toBe(lines.join('\n'))
+})
+
 it('reads the texts that AutoCAD has put over its lines', async () => {
   const draw: Draw = ({ doc: { context }, node }) => ['KITCHEN', '12 m²'].forEach((text, index) => node.addAnnot(context.register(context.obj({
     Type: 'Annot',

@@ -45,6 +45,17 @@ it('has a blank in a row of a Hebrew table that has only Latin names and numbers
   expect(readLeftwardLines(texts).map(({ str }) => str).join('')).toBe('עיר שנהBerlin 2025')
 })
 
+it('keeps blanks between the letters above the days of a calendar', () => {
+  const texts = itemsOf([['א', 194, 200], ['ב', 170, 176], ['ג', 145, 149]])
+  expect(readLeftwardLines(texts).map(({ str }) => str).join('')).toBe('א ב ג')
+})
+
+it('reads a justified line from LibreOffice as one, however wide its blanks are', () => {
+  // The brackets are of another font, and come first.
+  const texts = itemsOf([[')', 126, 130], ['(', 196, 200], ['חלקית', 130, 160], ['מלאה', 170, 196], ['משרה', 210, 235]])
+  expect(readLeftwardLines(separateTexts(orderTexts(fillGaps(texts, 'LibreOffice 24.2')))).map(({ str }) => str).join('')).toBe('משרה (מלאה חלקית)')
+})
+
 it('keeps the cells of a table from LibreOffice that goes to the left in their order, below their heads', () => {
   const rows: Line[] = [
     [['תאריך', 475, 500], ['פירוט', 375, 400], ['חובה', 240, 260], ['זכות', 180, 200]],

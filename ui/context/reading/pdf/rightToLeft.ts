@@ -156,8 +156,8 @@ function blankBetween(phrase: readonly TextItem[], next: readonly TextItem[]): T
   const right = Math.max(...next.map(rightOf))
   const width = leftOf(phrase[0]!) - right
   const isGap = areOnLine(last, first) && width > SMALLEST_GAP * sizeOf(last)
-  // In some files each letter is a text, and the widths are too small.
-  const isWithinWord = LETTER.test(last.str) && LETTER.test(first.str)
+  // In some files each letter is a text, and the widths are too small. But a calendar has single letters above its days.
+  const isWithinWord = width < sizeOf(last) && LETTER.test(last.str) && LETTER.test(first.str)
   if (!isGap || isWithinWord || /(?:^|\s)$/.test(last.str) || /^(?:\s|$)/.test(first.str))
     return []
   return [{ ...last, str: ' ', width, transform: [...last.transform.slice(0, 4), right, heightOf(last)] }]

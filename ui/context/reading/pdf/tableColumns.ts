@@ -8,6 +8,8 @@ const SMALLEST_GAP = 3
 /** In letters, where all have one width: two blanks are a gap. */
 const SMALLEST_TYPED_GAP = 1.5
 const WIDEST_GAP = 200
+/** In letters, as two steps of a listing are. */
+const WIDEST_INDENT = 8.5
 /** In letters, some ten lines: so far up goes only a text at the top of the next column of an article. */
 const NEXT_COLUMN = 20
 
@@ -31,13 +33,16 @@ function usualLetterOf(texts: readonly TextItem[]): number {
 
 const lettersIn = (texts: readonly TextItem[]) => texts.reduce((sum, { str }) => sum + str.length, 0)
 
+const hasWord = ({ str }: TextItem) => /[\p{Lu}\p{Ll}]{2}/u.test(str)
+const isTypedText = (text: TextItem, letter: number) => hasWord(text) && Math.abs(text.width / text.str.length - letter) < letter / 100
+
 /**
  * Whether a page is set in a font whose letters all have one width, such as Courier. Only words with capitals or small letters tell: digits have
  * one width in most fonts, and so have Chinese letters.
  */
 function isTypedPage(texts: readonly TextItem[], letter: number): boolean {
-  const words = texts.filter(({ str }) => /[\p{Lu}\p{Ll}]{2}/u.test(str))
-  const typed = words.filter(({ width, str }) => Math.abs(width / str.length - letter) < letter / 100)
+  const words = texts.filter(hasWord)
+  const typed = words.filter(text => isTypedText(text, letter))
   // "Version 3.8" and "Version 3.9" are equally wide in any font.
   const lengths = new Set(typed.map(({ str }) => str.length))
   return typed.length > 5 && lengths.size > 2 && lettersIn(typed) > 0.8 * lettersIn(words)
@@ -81,9 +86,12 @@ function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
 }
 
 /** Where the lines of a column begin. A page number may stand further left. */
-function edgeOf(lines: readonly Line[]): number {
-  const lefts = lines.flatMap(line => line.find(({ str }) => str.trim()) ?? []).map(leftOf).sort((a, b) => a - b)
-  return lefts[Math.floor(lefts.length / 20)] ?? 0
+function edgeOf(lines: readonly Line[], letter: number, isTyped: boolean): number {
+  const firsts = lines.flatMap(line => line.find(({ str }) => str.trim()) ?? [])
+  const lefts = firsts.map(leftOf).sort((a, b) => a - b)
+  const edge = lefts[Math.floor(lefts.length / 20)] ?? 0
+  // Only one line of a listing may begin at its edge, such as the head of a function.
+  return isTyped ? Math.min(edge, ...firsts.filter(text => isTypedText(text, letter) && edge - leftOf(text) < WIDEST_INDENT * letter).map(leftOf)) : edge
 }
 
 /** Whether an empty line lies before each line, which then stands further below the one before than usual. */
@@ -154,7 +162,7 @@ export function keepColumns(texts: readonly TextItem[]): string[] {
     return texts.map(({ str }) => str)
   const isTyped = isTypedPage(texts, letter)
   return columnsOf(texts, letter).flatMap((lines) => {
-    const edge = edgeOf(lines)
+    const edge = edgeOf(lines, letter, isTyped)
     const emptyLines = isTyped ? findEmptyLines(lines, letter) : []
     return lines.flatMap((line, index) => {
       const before = lines[index - 1]
