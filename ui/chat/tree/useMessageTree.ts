@@ -197,15 +197,13 @@ export function useMessageTree(splitId: MaybeRefOrGetter<string>) {
     return tree && (activeDescendants(tree, pathState().value).at(-1) ?? tree)
   }
 
-  /** What the branch says last, without the comment that a persona has made on it by itself. */
+  /** What the branch says last, without the comments that personas have made on it by themselves. */
   function findLastAnswer(): MessageNode | null {
     const tree = root()
     const branch = tree ? activeDescendants(tree, pathState().value) : []
-    const last = branch.at(-1)
-    if (!last || !isPersonaComment(last, branch.at(-2)))
-      return last ?? tree
-    // The persona's examples may stand between the answer and the prompt to comment on it.
-    return branch.slice(0, -2).findLast(({ extras }) => !extras?.isFewShotPrompt) ?? tree
+    const isComment = (index: number) => index < branch.length && isPersonaComment(branch[index]!, branch[index - 1])
+    // A comment stands below a prompt of its own, and perhaps below the persona's examples.
+    return branch.findLast(({ extras }, index) => !isComment(index) && !isComment(index + 1) && !extras?.isFewShotPrompt) ?? tree
   }
 
   function setActiveLineagePathIndexForNode(nodeId: string, index: number): void {

@@ -4,6 +4,7 @@ import type { MessagePart } from '#ui/data/schema/messageParts.ts'
 import { resolveEffectiveUserQuery } from '#ui/chat/request/effectiveUserQuery.ts'
 import { selectScopedNodes } from '#ui/chat/request/scopedMessages.ts'
 import { isComment } from '#ui/chat/send/modelContext.ts'
+import { isPersonaComment } from '#ui/chat/tree/messageNode.ts'
 import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 
 type TextNode = MessageNode & { content: MessagePart[] }
@@ -20,7 +21,11 @@ export function findQuestion({ extraContext, lineageMessageNodes }: Pick<Middlew
   const { visibleUserQuery } = resolvePrompt(lineageMessageNodes)
   if (!isComment(extraContext))
     return visibleUserQuery
-  const isQuestion = ({ content }: MessageNode) => getMessageContentText(content).trim() !== visibleUserQuery
+  /** Not a persona's instructions, which stand above its comment, or its examples. */
+  function isQuestion(node: MessageNode): boolean {
+    const reply = lineageMessageNodes[lineageMessageNodes.indexOf(node) + 1]
+    return getMessageContentText(node.content).trim() !== visibleUserQuery && !node.extras?.isFewShotPrompt && !(reply && isPersonaComment(reply, node))
+  }
   // A question above a context shield is no longer to be searched for.
   const { nodes } = selectScopedNodes({ ...extraContext, lineageMessageNodes })
   return resolvePrompt(nodes.filter(isQuestion)).visibleUserQuery || visibleUserQuery

@@ -124,8 +124,8 @@ export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
   }
   signal.throwIfAborted()
   const searchedAt = new Date().toString().slice(0, 21)
-  // Without any source, the model would be told that the web has nothing.
-  const kept = sources.length > 0 ? sources : found.map(({ id, url }) => ({ id, url, title: '', isSelected: false, isRemoved: true }))
+  // Without any source, the model would be told that the web has nothing. Those without an address do not count as taken out by the user.
+  const kept = sources.length > 0 ? sources : found.map(({ id }) => ({ id, url: '', title: '', isSelected: false, isRemoved: true }))
   const rtdId = persist ? await persistRTD(run, { synthesizedQuery, sources: kept, extras: { searchedAt } }) : undefined
   return { status: 'success', rtdId, synthesizedQuery, sources }
 }

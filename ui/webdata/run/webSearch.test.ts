@@ -91,10 +91,15 @@ it('does not search again for a reply that goes on, nor bring back for another r
   expect(world.chatRequests()[2].messages.at(-1).content).toContain('## SOURCE 1:\nWhat page 2 says')
 
   // Where nothing else is found, the model is not told that the web has nothing.
-  await storedSearches.removeRTDSource(run!.id, run!.sources![1]!.id)
-  await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(prompt!.id)!)
-  await world.untilIdle(split)
-  expect(world.chatRequests()[3].messages.at(-1).content).toBe('Hi')
+  const answerAgain = async () => {
+    await storedSearches.toggleSourceSelection(run!.id, run!.sources![1]!.id)
+    await useEditedBranches(split).resendMessage(split.tree.findNodeInTree(prompt!.id)!)
+    await world.untilIdle(split)
+    return world.chatRequests().at(-1).messages.at(-1).content
+  }
+  expect(await answerAgain()).toBe('Hi')
+  // The page is ticked again.
+  expect(await answerAgain()).toContain('What page 2 says')
 })
 
 it('numbers what is left of a search as the reply cites it, also where another reply to its prompt has searched anew', async () => {
@@ -135,17 +140,23 @@ it('lets a model write the query from the conversation', async () => {
 })
 
 it('searches for the user\'s question also where a persona comments on the reply', async () => {
-  const critic = { id: 'Critic', name: 'Critic', systemPrompt: { text: 'Name one weak point.' }, extras: null, isAutoResponder: true } as never
-  onTestFinished(openRoomForTest({ answers: { activePersona: () => critic } }))
+  const commentator = (name: string, text: string) => ({ id: name, name, systemPrompt: { text }, extras: null, isAutoResponder: true }) as never
+  let speaker = commentator('Critic', 'Name one weak point.')
+  onTestFinished(openRoomForTest({ answers: { activePersona: () => speaker } }))
   const { send, service, split, splitId } = await openSearchingChat()
   await send('What do quokkas eat?')
   expect(service.requests).toHaveLength(2)
   const asked = () => world.chatRequests().map(({ messages }) => /^User request: .*/m.exec(messages.at(-1).content)?.[0])
   expect(asked()).toEqual(['User request: What do quokkas eat?', undefined, 'User request: What do quokkas eat?', undefined])
 
+  speaker = commentator('Checker', 'Is it true?')
+  await useSplit(splitId).personas.handleSendPersona()
+  expect(asked()[4]).toBe('User request: What do quokkas eat?')
+  expect(split.tree.findLastAnswer()!.branchParentId).toBe(split.tree.messageTree!.children[0]!.id)
+
   await useSplit(splitId).shield.shieldMessage(split.leafNode!, false)
   await useSplit(splitId).personas.handleSendPersona()
-  expect(asked()[4]).toBe('User request: Name one weak point.')
+  expect(asked()[6]).toBe('User request: Is it true?')
 })
 
 it('replies without the web when the search fails, and keeps the reason', async () => {
