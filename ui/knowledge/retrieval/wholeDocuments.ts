@@ -38,7 +38,9 @@ function chooseDocuments({ structuredQueryResult, chunks, stacks }: WholeDocumen
     return hits.length > 0 ? documentsOf(hits) : [{ reference: name, stackIds: stacks.map(({ id }) => id) }]
   })
   // Further files of a name must not push out one of another name.
-  return [...named.map(([first]) => first!), ...named.flatMap(([, ...others]) => others)]
+  const all = [...named.map(([first]) => first!), ...named.flatMap(([, ...others]) => others)]
+  // One may be named twice, such as by its path, too.
+  return [...new Map(all.map(document => [JSON.stringify(document), document])).values()]
 }
 
 /** Whole documents in the place of chunks, when the question asks for them. Where one cannot be had, the other chunks stay behind them. Empty when the chunks have to do. */

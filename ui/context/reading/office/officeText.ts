@@ -12,7 +12,9 @@ function textOfRow({ children = [] }: OfficeContentNode): string {
   return `${Array.from(cells, cell => cell ?? '').join('\t').trimEnd()}\n`
 }
 
-export const textOfAll = (nodes: OfficeContentNode[] = []): string => nodes.map((node, index) => textOf(node, nodes[index - 1]?.text)).join('')
+const textsOf = (nodes: OfficeContentNode[]): string[] => nodes.map((node, index) => textOf(node, nodes[index - 1]?.text))
+
+export const textOfAll = (nodes: OfficeContentNode[] = []): string => textsOf(nodes).join('')
 
 export function textOfNote({ type, metadata, children }: OfficeContentNode): string {
   return type === 'comment' ? commentInText(textOfAll(children), metadata?.author) : noteInText(textOfAll(children))
@@ -51,7 +53,7 @@ const LONGEST_LINE = 80
 
 /** The text of a document. Who ends each line with Enter leaves an empty one between verses: there, lines stand close together. */
 export function textOfDocument(blocks: OfficeContentNode[]): string {
-  const texts = blocks.map((block, index) => textOf(block, blocks[index - 1]?.text))
+  const texts = textsOf(blocks)
   const isParagraph = (index: number) => blocks[index]?.type === 'paragraph'
   const isLine = (index: number) => isParagraph(index) && texts[index]!.trim() !== '' && texts[index]!.trim().length <= LONGEST_LINE
   const hasEmptyLines = texts.some((text, index) => isParagraph(index) && !text.trim() && isLine(index - 1) && isLine(index + 1))
