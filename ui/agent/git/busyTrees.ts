@@ -1,6 +1,5 @@
 import { shallowReactive } from 'vue'
-import { useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
-import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
+import { isSplitBusy } from '#ui/chat/session/splitState.ts'
 
 /** By split, the working tree in which its agent was last sent to work. */
 const trees = shallowReactive(new Map<string, string>())
@@ -9,7 +8,7 @@ export const noteWorkingTree = (splitId: string, tree: string): void => void tre
 
 /** The splits whose agents work in a tree now. */
 export function splitsAtWork(tree: string): string[] {
-  return [...trees].filter(([id, other]) => other === tree && (useStreamingFlag(id).value || useSplitSubmittingFlag(id).value)).map(([id]) => id)
+  return [...trees].filter(([id, other]) => other === tree && isSplitBusy(id)).map(([id]) => id)
 }
 
 /** Another branch would change all files under the hands of an agent that works there. */

@@ -1,14 +1,14 @@
 import { until } from '@vueuse/core'
 import { computed, watch } from 'vue'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
-import { keepSplit, useSplitSubmittingFlag } from '../session/splitState.ts'
+import { isSplitBusy, keepSplit, useSplitSubmittingFlag } from '../session/splitState.ts'
 
 /** A split does one thing at a time: a caller that wants something from its model holds the split meanwhile. */
 export function useSplitTurn(chatSplitId: string) {
   const isStreaming = useStreamingFlag(chatSplitId)
   /** A prompt is on its way to the model, or will be as soon as another reply is complete. */
   const isSubmitting = useSplitSubmittingFlag(chatSplitId)
-  const isBusy = computed(() => isStreaming.value || isSubmitting.value)
+  const isBusy = computed(() => isSplitBusy(chatSplitId))
 
   /** What Stop ends: all that the split has done since it was last free. */
   let stopper = new AbortController()

@@ -1,13 +1,12 @@
 import type { SessionState } from './sessionState.ts'
 import { until } from '@vueuse/core'
 import { and, eq, notInArray } from 'drizzle-orm'
-import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '#ui/data/schema/schema.ts'
-import { useSplitSubmittingFlag } from './splitState.ts'
+import { isSplitBusy } from './splitState.ts'
 
 /** Other rooms are not told that the splits are gone: they live on in memory. */
 async function deleteUnwritten(conversationId: string): Promise<boolean> {
@@ -25,8 +24,7 @@ async function deleteUnwritten(conversationId: string): Promise<boolean> {
 
 /** Makes a conversation unsaved again whose first prompt was not sent. One that the user has left meanwhile stays, with the text in its composer. */
 export function createTakingBack({ activeConversation, availableSplits }: SessionState) {
-  const isAnyBusy = (exceptId?: string) =>
-    availableSplits.value.some(({ id }) => id !== exceptId && (useSplitSubmittingFlag(id).value || useStreamingFlag(id).value))
+  const isAnyBusy = (exceptId?: string) => availableSplits.value.some(({ id }) => id !== exceptId && isSplitBusy(id))
 
   return async function takeBack({ chatSplitId, conversationId: id }: { chatSplitId: string, conversationId: string }): Promise<void> {
     const conversation = activeConversation.value

@@ -8,7 +8,7 @@ import { until, useTimeoutFn } from '@vueuse/core'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { untilAborted } from '#shared/untilAborted.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
-import { useSplitSubmittingFlag } from '#ui/chat/session/splitState.ts'
+import { isSplitBusy } from '#ui/chat/session/splitState.ts'
 import { runJob } from '#ui/core/background/jobs.ts'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { onDeleted } from '#ui/core/deletions.ts'
@@ -267,9 +267,7 @@ export function useShadowRuns({ shadowPersonas, loaded, attached, settings, watc
       && failures.get(conversationId.value)?.replies !== replies
       && isRunDue(attached.value.config, replies - read)
   })
-  const isQuiet = computed(() =>
-    !watchedSplits.value.some(id => useStreamingFlag(id).value || useSplitSubmittingFlag(id).value || useSplitTurnstileQueue(id).isRunning.value),
-  )
+  const isQuiet = computed(() => !watchedSplits.value.some(id => isSplitBusy(id) || useSplitTurnstileQueue(id).isRunning.value))
   watch([isEnoughSaid, isQuiet, conversationId], ([isEnoughSaid, isQuiet], _, onCleanup) => {
     if (!isEnoughSaid || !isQuiet)
       return
