@@ -54,7 +54,7 @@ export function useSplitChatActions(splitId: string) {
       systemPrompt: useChatSplitOptions(splitId).currentSystemPrompt?.text,
     }
     const bundle = await readConversationBundle(getWorkspaceDb(), session.activeConversation.id, splitId)
-    // Texts are read or passed on as they stand on the page; JSON is imported again.
+    // Texts have what stands on the page. JSON is for other programs, and marks what is hidden.
     const messages = withoutCrewPrompts(bundle.messages).filter(message => format === 'json' || !isHiddenByUser(message))
     const records = messageIds
       ? messages.filter(({ id }) => messageIds.includes(id)).map(message => toExportMessageRecord(message, bundle))

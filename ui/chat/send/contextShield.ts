@@ -26,8 +26,9 @@ export function useContextShield(split: SplitSending) {
     await tree.updateContextShieldPayload(node.id, changes as ContextShieldInfo)
   }
 
-  async function generateMessageContextShieldSummary(message: MessageNode | string): Promise<boolean> {
-    const node = tree.findNodeInTree(typeof message === 'string' ? message : message.id)
+  /** Stop ends it, too: the split is held meanwhile. */
+  async function summarize({ id }: MessageNode): Promise<boolean> {
+    const node = tree.findNodeInTree(id)
     if (!node)
       return reportMissingSummary(new Error('Failed to find message node in tree'))
     const found = await modelForTask(chatSplitId, 'contextShieldSummaryGeneration', node)
@@ -42,12 +43,11 @@ export function useContextShield(split: SplitSending) {
       target.contextShieldInfo = { isEnabled: false, ...target.contextShieldInfo, isSummarizing }
     }
     const request = { modelInfo: found.value, lineageMessageNodes: tree.collectLineageMessageNodesInTree(node.id), targetShieldMessageId: node.id }
-    // A busy split's Stop ends the summary, too. Otherwise the list of jobs shows it.
-    const stopSignals = split.isBusy ? [split.stopSignal()] : []
+    const stopSignal = split.stopSignal()
     setSummarizing(true)
     try {
-      const summary = await runJob({ name: t('contextShield.summarizing'), isQuiet: split.isBusy }, ({ signal }) =>
-        generateContextShieldSummary({ ...request, abortSignal: AbortSignal.any([signal, ...stopSignals]) }, { chatSplitId, conversationId }))
+      const summary = await runJob({ name: t('contextShield.summarizing'), isQuiet: true }, ({ signal }) =>
+        generateContextShieldSummary({ ...request, abortSignal: AbortSignal.any([signal, stopSignal]) }, { chatSplitId, conversationId }))
       // The user may have written a summary meanwhile.
       if (summary.isOk && currentSummary() !== summaryBefore)
         return Boolean(currentSummary())
@@ -63,13 +63,13 @@ export function useContextShield(split: SplitSending) {
   }
 
   /** Shields what lies before the end of a message, on the user's behalf. Without the summary that it needs the shield is put back, and the answer is false. */
-  async function shieldMessage(node: MessageNode, summarize: boolean): Promise<boolean> {
+  async function shieldMessage(node: MessageNode, isSummarized: boolean): Promise<boolean> {
     // Holds the split, so that no prompt is sent until the shield is set.
     const release = split.hold()
     const wasEnabled = node.contextShieldInfo?.isEnabled === true
     try {
       await changeShield(node, { isEnabled: true })
-      if (!summarize || await generateMessageContextShieldSummary(node))
+      if (!isSummarized || await summarize(node))
         return true
       // A shield that was there before stays as it is now: the user may have disabled it meanwhile.
       if (!wasEnabled)
@@ -81,5 +81,5 @@ export function useContextShield(split: SplitSending) {
     }
   }
 
-  return { changeShield, generateMessageContextShieldSummary, shieldMessage }
+  return { changeShield, shieldMessage }
 }

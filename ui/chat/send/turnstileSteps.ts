@@ -97,7 +97,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   /** The prompt that is written already and only needs another reply, such as one that a failed attempt has left. */
-  function findFailedPrompt(text: string, { wasCutOff, isRepeated }: TurnstileStep): MessageNode | undefined {
+  function findWrittenPrompt(text: string, { wasCutOff, isRepeated }: TurnstileStep): MessageNode | undefined {
     const answer = split.tree.findLastAnswer()
     const { extras, branchParentId } = answer ?? {}
     const wantsReply = isRepeated || hasFailed(answer) || (wasCutOff && extras?.status === 'aborted')
@@ -182,9 +182,9 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
 
   /** As from the composer: the persona, crew or model of the split answers. */
   async function answerPrompt(step: TurnstileStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
-    const failedPrompt = findFailedPrompt(request.prompt, step)
-    if (failedPrompt)
-      return answerAgain(failedPrompt, step, snapshot, request, lifecycle)
+    const writtenPrompt = findWrittenPrompt(request.prompt, step)
+    if (writtenPrompt)
+      return answerAgain(writtenPrompt, step, snapshot, request, lifecycle)
     await split.beforePrompt()
     const leafId = split.leafNode?.id
     const isForPersonas = await personas.dispatchToPersonas({
@@ -206,13 +206,11 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
       return runMessageStep(step, step.snapshotArgs, lifecycle)
     if (!step.persona)
       return undefined
-    if (!findFailedPrompt(step.prompt ?? '', step))
-      await split.beforePrompt()
     const isAnswered = await personas.sendAsPersona({
       persona: step.persona,
       prompt: step.prompt ?? '',
       turnstileLifecycle: lifecycle ?? {},
-      findWritten: text => findFailedPrompt(text, step),
+      findWritten: text => findWrittenPrompt(text, step),
     })
     if (!isAnswered)
       throw failureOfReply('Failed to start Turnstile persona generation')

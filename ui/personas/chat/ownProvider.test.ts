@@ -48,7 +48,7 @@ it('lets all that is said to a persona stay with its provider, whoever asks', as
   await Result.orThrow(watching.attachShadowPersona(id))
   const ways = {
     watching: () => watching.triggerProcessing(),
-    summary: () => shield.generateMessageContextShieldSummary(split.leafNode!),
+    summary: () => shield.shieldMessage(split.leafNode!, true),
     memory: () => extractMemory({ node: split.leafNode!, splitId, conversationId: ids.conversationId, signal: new AbortController().signal }),
     rewriting: () => streamSplitOneOffMessage(ids, { refId: split.leafNode!.id, newMessage: { role: 'user', content: 'Shorter' } }),
     continuing: () => branches.continueGeneration(),
@@ -80,7 +80,7 @@ it.each([
   await world.untilIdle(split)
   await branches.continueGeneration()
   await branches.resendMessage(split.tree.findNodeInTree(split.leafNode!.branchParentId!)!)
-  expect(await shield.generateMessageContextShieldSummary(split.leafNode!)).toBe(false)
+  expect(await shield.shieldMessage(split.leafNode!, true)).toBe(false)
   expect([split.prompt, asked.outside()]).toEqual([left, []])
 })
 

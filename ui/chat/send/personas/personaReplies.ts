@@ -60,6 +60,9 @@ export function usePersonaReplies(split: SplitSending, { findPersona, findCommen
   ): Promise<boolean> {
     const parentMessageNode = findWritten?.(collected.prompt)
     if (!parentMessageNode) {
+      // A prompt from the composer has been through this.
+      if (turnstileLifecycle)
+        await split.beforePrompt()
       await shieldLeaf(persona, 'before')
       await showFewShots(persona, collected)
     }

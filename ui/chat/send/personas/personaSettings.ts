@@ -55,7 +55,7 @@ export function examplesOf({ fewShotPrompts }: PersonaRow): FewShotPrompt[] {
 }
 
 /** The persona's own choices come before those of the request, such as a turnstile's step, and both before those of the split. */
-export async function applyPersonaSendSettings<T extends ExtraContext>(persona: PersonaRow, extras: T, localSelectionOverridesInherited = false): Promise<T> {
+export async function applyPersonaSendSettings<T extends ExtraContext>(persona: PersonaRow, extras: T): Promise<T> {
   const { partialRTDInfo, partialToolsetsInfo, partialKnowledgeStacksInfo, partialLiveContextsInfo } = persona
   const { toolsContext, knowledgeStacksContext, liveContextsContext } = extras
   const examples = examplesOf(persona)
@@ -82,7 +82,6 @@ export async function applyPersonaSendSettings<T extends ExtraContext>(persona: 
         dynamicSelection: mergeDynamicSelections({
           inheritedSelection: selection,
           localSelection: extras.attachmentsContext?.dynamicSelection,
-          localSelectionOverridesInherited,
         }),
       },
     },
