@@ -93,6 +93,8 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   // Messages around the wanted one take their real heights only now, and those further up once the list has scrolled for that.
   for (let turns = 0, calmTurns = 0; turns < 20 && calmTurns < 2 && !touched.aborted; turns++) {
     await untilDrawn()
+    if (touched.aborted)
+      break
     const distance = distanceTo(element, list)
     calmTurns = Math.abs(distance) > 1 ? 0 : calmTurns + 1
     if (calmTurns === 0)
