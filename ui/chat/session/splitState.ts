@@ -10,6 +10,12 @@ export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user
 /** Puts into the composer's text what was typed beside it for its variables. In a step of a turnstile, those left empty stay: another step may bring their values. */
 export const usePromptFilling = (splitId: string) => useKeyedState<(text: string, isStep?: boolean) => string>(`prompt-filling-${splitId}`, () => text => text)
 
+/** Fills the composer's text right before it is sent or becomes a step, and answers it. */
+export function fillPrompt(splitId: string, isStep?: boolean): string {
+  const prompt = useSplitPrompt(splitId)
+  return prompt.value = usePromptFilling(splitId).value(prompt.value, isStep)
+}
+
 /** Something of the split is on its way to a model. */
 export const useSplitSubmittingFlag = (splitId: string) => useKeyedState(`is-submitting-message-${splitId}`, () => false)
 

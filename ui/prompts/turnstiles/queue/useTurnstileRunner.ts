@@ -1,6 +1,6 @@
 import type { SendStep } from './queueState.ts'
 import { computed, inject, ref } from 'vue'
-import { usePromptFilling, useSplitPrompt } from '#ui/chat/session/splitState.ts'
+import { fillPrompt, useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { SPLIT_SERVICES } from '#ui/chat/split/splitServices.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
@@ -17,7 +17,7 @@ export function useTurnstileRunner(splitId: string) {
 
   /** Turns the composer's text into steps, each with all that is chosen beside it, and empties the composer. */
   function enqueue(): void {
-    prompt.value = usePromptFilling(splitId).value(prompt.value, true)
+    fillPrompt(splitId, true)
     const taken = takeSnapshot()
     if (taken.isErr)
       return useAppToast().add({ severity: 'error', summary: t('turnstile.error'), detail: t('turnstile.errorCollectingAssistantMessageArgs'), life: 5000 })
