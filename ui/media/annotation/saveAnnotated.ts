@@ -1,6 +1,7 @@
 import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaAnnotation, Rectangle } from './annotations.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { applyNewOutputsToContext } from '../context/contextOutputs.ts'
 import { createOutputKeeper } from '../outputs/outputKeeper.ts'
@@ -38,7 +39,10 @@ export async function saveAnnotated(session: MediaSession, attachmentId: string,
   const failure = await keep([file])
   if (items.length === 0)
     return failure
-  const added = addGeneration(session.state, items)
+  const { chosen } = useSplitChoices(session.splitId)
+  const isLasting = chosen.attachments?.some(({ id }) => id === attachmentId) && !session.state.activeImageIds.includes(attachmentId)
+  const copyOf = output?.copyOf ?? (isLasting ? attachmentId : undefined)
+  const added = addGeneration(session.state, items.map(item => ({ ...item, copyOf })))
   session.frameRoles[added[0]!.attachmentId] = session.frameRoles[attachmentId]
   await applyNewOutputsToContext(session, added, attachmentId)
   showOutputs(session, added.map(({ attachmentId }) => attachmentId))

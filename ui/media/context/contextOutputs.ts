@@ -2,11 +2,10 @@ import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { MediaSession } from '../session/mediaSession.ts'
 import type { MediaStudioHistoryItem } from '../session/mediaState.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
-import { NO_MODEL } from '../session/mediaState.ts'
 
 /**
  * The user goes on from the pictures of a run, so these are sent with the next prompt, in place of earlier outputs and the picture drawn on. Videos are not sent.
- * A copy that was drawn on a picture from elsewhere stands for that one, and stays as long.
+ * A copy that was drawn on a picture that stays in the tray stays there, too, until another copy of the same picture comes.
  */
 export async function applyNewOutputsToContext(
   { splitId, state }: MediaSession,
@@ -18,15 +17,17 @@ export async function applyNewOutputsToContext(
     return
   const choices = useSplitChoices(splitId)
   const chosen = choices.chosen.attachments ?? []
-  const copyIds = state.history.filter(({ modelId }) => modelId === NO_MODEL.annotation).map(({ attachmentId }) => attachmentId)
-  const replacedIds = [...attachmentIds, ...copyIds.filter(id => id === drawnOnId), ...state.activeImageIds.filter(id => !copyIds.includes(id))]
-  const isKept = ({ id }: AttachmentReference) => !replacedIds.includes(id)
+  const originals = new Map(state.history.map(({ attachmentId, copyOf }) => [attachmentId, copyOf]))
+  function isKept({ id }: AttachmentReference): boolean {
+    const original = originals.get(id)
+    return !attachmentIds.includes(id) && (original ? original !== outputs[0]!.copyOf : !state.activeImageIds.includes(id))
+  }
   const isOnlyLatest = state.keepLatestOutputOnlyInContext
-  state.activeImageIds = isOnlyLatest ? attachmentIds.slice(-1) : [...attachmentIds]
   const kept = chosen.filter(isKept).map(reference => isOnlyLatest || reference.id === drawnOnId ? { ...reference, isSelected: false } : reference)
   // Prompts tell pictures apart by their order.
   const untilDrawnOn = chosen.slice(0, chosen.findIndex(({ id }) => id === drawnOnId) + 1)
   const place = untilDrawnOn.length > 0 ? untilDrawnOn.filter(isKept).length : kept.length
+  state.activeImageIds = isOnlyLatest ? attachmentIds.slice(-1) : [...attachmentIds]
   await choices.choose('attachments', kept.toSpliced(place, 0, ...state.activeImageIds.map(id => ({ id, isSelected: true }))))
 }
 

@@ -164,4 +164,7 @@ it('sends a drawn-on copy in the place of its picture, which may show what was c
   // The copy of one picture stays when another one is covered.
   const ofFrame = await drawOn('frame')
   expect(selected()).toEqual([second, ofFrame])
+  // Who has missed a digit covers the picture itself once more.
+  const third = await drawOn('passport')
+  expect(selected()).toEqual([third, ofFrame])
 })

@@ -20,6 +20,8 @@ export interface MediaStudioHistoryItem {
   outputType: 'image' | 'video'
   /** What the model said beside the output. */
   responseText?: string
+  /** The picture that this drawn-on copy stands for in the tray, where that one stays until the user removes it. */
+  copyOf?: string
 }
 
 /** An output that has no place in its session yet. */
