@@ -20,6 +20,7 @@ export async function joinKnowledgeStacks(
     // Custom settings count if either side has them.
     querySettingsMode: [given, own].some(info => resolveKnowledgeStacksQuerySettingsMode(info) === 'custom') ? 'custom' : 'inherit',
     enablePiiScrubbing: await isScrubbingWanted([given, own]),
+    keepsPersonalData: [given, own].some(info => info?.keepsPersonalData),
     knowledgeStackIds: [...new Set([...given?.knowledgeStackIds ?? [], ...own?.knowledgeStackIds ?? []])],
   }
 }

@@ -155,7 +155,7 @@ it('has the persona that is chosen for a failed step answer it with its files', 
   const { run, split } = await openChat()
   let speaker = persona('Ada', { partialModelInfo: modelOf('m-error') })
   onTestFinished(openRoomForTest({ answers: { activePersona: () => speaker } }))
-  const step = { snapshotArgs: { prompt: 'one', partialSelectableAttachments: [{ id: 'of step', isSelected: true }] } }
+  const step = { snapshotArgs: { prompt: 'one', partialSelectableAttachments: [{ id: 'of step', isSelected: true }, { id: 'taken out', isSelected: false }] } }
   await expect(run(step)).rejects.toThrow()
   speaker = persona('Bob', { partialSelectableAttachments: [{ id: 'of Bob', isSelected: true }] })
   expect(await run({ ...step, hasFailed: true })).toBe('You said: one')

@@ -77,7 +77,8 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
 
   const extrasOf = (snapshot: MessageArgsSnapshot): ExtraContext => ({
     attachmentsContext: {
-      attachments: snapshot.partialSelectableAttachments ?? undefined,
+      // Without files that were taken out of the step, which still names them.
+      attachments: snapshot.partialSelectableAttachments?.filter(({ isSelected }) => isSelected !== false),
       dynamicSelection: snapshot.partialAttachmentsStudioDynamicSelection ?? undefined,
     },
     rtdContext: { rtdInfo: snapshot.partialRTDInfo },
