@@ -54,6 +54,9 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
     await page.locator(title === 'Short talk' ? '#message-s2 .prose' : '#message-b2b .prose').waitFor()
   }
   expect(Math.abs(await placeAtRest(arrow('b2b', 'Previous branch')) - place)).toBeLessThan(4)
+  await page.reload()
+  await page.locator('#message-b2b .prose').waitFor()
+  expect(Math.abs(await placeAtRest(arrow('b2b', 'Previous branch')) - place)).toBeLessThan(4)
 })
 
 it('puts the whole conversation on paper, dark on white, and nothing around it', async () => {

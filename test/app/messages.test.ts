@@ -112,6 +112,16 @@ describe('editing', () => {
     expect(await calls()).toEqual([['update', 'a', { content: [thought, ...text('New'), call] }]])
   })
 
+  it('leaves a long reply where one reads it', async () => {
+    await show(reply('a', Array.from({ length: 200 }, (_, index) => `Line ${index}`).join('\n\n')))
+    const line = page.getByText('Line 100', { exact: true })
+    await line.scrollIntoViewIfNeeded()
+    const place = await line.boundingBox()
+    await line.click({ modifiers: ['Control', 'Alt'] })
+    await page.locator('textarea').press('Escape')
+    await expect.poll(() => line.boundingBox()).toEqual(place)
+  })
+
   it('keeps the draft when it could not be saved as a branch, and says why', async () => {
     await show({ id: 'u', content: text('Hi') })
     await message('u').getByText('Hi').hover()

@@ -1,4 +1,5 @@
-import { untilTouched } from '../messages/branches/scrollToMessage.ts'
+import { useSessionStorage } from '@vueuse/core'
+import { holdInPlace } from '../messages/holdInPlace.ts'
 
 interface Place {
   /** Element id of the first message that can be seen. */
@@ -7,10 +8,8 @@ interface Place {
   top: number
 }
 
-const SETTLING_TIMES_MS = [0, 50, 150, 400]
-
-/** For each split that is not on screen. A split that was at its end has none, and opens at the end. */
-const places = new Map<string, Place>()
+/** For each split that is not on screen. A split that was at its end has none, and opens at the end. Without `sync` nothing would be written any more when the page closes. */
+const places = useSessionStorage('reading-places', new Map<string, Place>(), { flush: 'sync' })
 
 const distanceOf = (message: Element, list: Element) => message.getBoundingClientRect().top - list.getBoundingClientRect().top
 
@@ -18,33 +17,21 @@ const messagesOf = (list: HTMLElement) => [...list.querySelectorAll('[id^="messa
 
 /** Keeps the place in a split's list where the user reads, until the split shows again. */
 export function keepReadingPlace(splitId: string, list: HTMLElement | null, isAtEnd: boolean): void {
-  places.delete(splitId)
+  places.value.delete(splitId)
   const edge = list?.getBoundingClientRect().top ?? 0
   const message = isAtEnd ? undefined : list && messagesOf(list).find(message => message.getBoundingClientRect().bottom > edge)
   if (list && message)
-    places.set(splitId, { messageId: message.id, top: distanceOf(message, list) })
+    places.value.set(splitId, { messageId: message.id, top: distanceOf(message, list) })
 }
 
 /** Scrolls back to the kept place. Answers whether there is one. */
 export function returnToReadingPlace(splitId: string, list: HTMLElement): boolean {
-  const place = places.get(splitId)
+  const place = places.value.get(splitId)
   const message = place && document.getElementById(place.messageId)
   // The message may still come.
   if (!message)
     return false
-  places.delete(splitId)
-  const touched = untilTouched(list)
-  const end = messagesOf(list).at(-1)
-  // After a new prompt the user wants to read the answer instead.
-  const go = () => touched.aborted || messagesOf(list).at(-1) !== end || list.scrollBy({ top: distanceOf(message, list) - place.top, behavior: 'instant' })
-  // The messages above take their real heights only once the list shows. Where only one split is shown, that may be later.
-  const shown = new ResizeObserver(() => {
-    if (!list.clientHeight)
-      return
-    shown.disconnect()
-    SETTLING_TIMES_MS.forEach(time => setTimeout(go, time))
-  })
-  shown.observe(list)
-  go()
+  places.value.delete(splitId)
+  holdInPlace(message, () => distanceOf(message, list), place.top)
   return true
 }

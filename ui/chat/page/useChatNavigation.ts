@@ -1,5 +1,6 @@
 import type { ShallowRef } from 'vue'
 import { nextTick, onScopeDispose, ref, watch } from 'vue'
+import { letGo } from '../messages/holdInPlace.ts'
 import { pendingChatNavigation } from '../session/chatNavigation.ts'
 
 /** How long a list stays at its end while its messages are being laid out. */
@@ -73,6 +74,7 @@ export function useChatNavigation(
   function stickToBottomFor(duration = INITIAL_FOLLOW_MS): void {
     const content = scrollContainer.value?.firstElementChild
     stopSticking()
+    letGo(scrollContainer.value)
     if (!content)
       return
     shouldScrollToBottomOnStream.value = true

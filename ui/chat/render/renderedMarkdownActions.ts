@@ -80,6 +80,8 @@ function onClick(event: MouseEvent): void {
     setCodeCollapsed(pre, !isCodeCollapsed(pre))
     // The pressed button is hidden now: the other one takes the focus.
     container!.querySelector<HTMLElement>(isCodeCollapsed(pre) ? '.vorn-code-collapsed-button' : '.toggle-code-button')?.focus({ preventScroll: true })
+    if (isCodeCollapsed(pre))
+      container!.scrollIntoView({ block: 'nearest' })
   }
 }
 

@@ -1,7 +1,8 @@
 import type { Ref } from 'vue'
 import { promiseTimeout } from '@vueuse/core'
 import { nextTick, onScopeDispose } from 'vue'
-import { approachMessage, findDrawnMessage, untilTouched } from '../messages/branches/scrollToMessage.ts'
+import { approachMessage, findDrawnMessage } from '../messages/branches/scrollToMessage.ts'
+import { untilTouched } from '../messages/holdInPlace.ts'
 import { HIGHLIGHT, highlightMatch, removeHighlight, revealHighlight, scrollHighlightIntoView } from './highlightMatch.ts'
 
 const RETRY_MS = [60, 60, 60, 60]

@@ -1,4 +1,5 @@
 import { glide } from '#ui/core/page/motion.ts'
+import { letGo, untilTouched } from '../holdInPlace.ts'
 
 const SPACE_ABOVE = 80
 const SCROLL_TIME = 600
@@ -53,20 +54,13 @@ function noteInput(): () => boolean {
   }
 }
 
-/** Aborted once the user scrolls a list by hand, or does something in it or in the mini map beside it: the program then must not scroll it back. */
-export function untilTouched(list: Element): AbortSignal {
-  const touched = new AbortController()
-  for (const type of ['wheel', 'pointerdown', 'keydown'])
-    (list.parentElement ?? list).addEventListener(type, () => touched.abort(), { signal: touched.signal, passive: true })
-  return touched.signal
-}
-
 /** Begins to scroll to a message, which is drawn once it is near. */
 export function approachMessage(messageId: string | null): { element: HTMLElement, list: Element } | undefined {
   const element = messageId ? document.getElementById(`message-${messageId}`) : null
   if (!element)
     return undefined
   const list = element.closest('.overflow-y-thin') ?? document.documentElement
+  letGo(list)
   const distance = distanceTo(element, list)
   // Jumps a long way: smooth scrolling would draw every message on it.
   list.scrollBy({ top: distance, behavior: Math.abs(distance) > 3 * list.clientHeight ? 'instant' : glide() })

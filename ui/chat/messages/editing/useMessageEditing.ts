@@ -2,13 +2,16 @@ import type { Component } from 'vue'
 import type { Lazy } from '#ui/core/room.ts'
 import type { MessageEditMode } from '../../send/editedContent.ts'
 import type { MessageNode } from '../../tree/messageNode.ts'
-import { computed, inject, watch } from 'vue'
+import { computed, inject, nextTick, watch } from 'vue'
 import { isMacPlatform } from '#ui/core/desktop.ts'
+import { isFieldInUse } from '#ui/core/page/attention.ts'
 import { lateComponent } from '#ui/core/page/lateComponent.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
 import { EDIT_MODES, editDraftKey } from '../../send/editedContent.ts'
 import { useActiveTextConversationSession } from '../../session/activeTextConversationSession.ts'
+import { focusMessage } from '../branches/scrollToMessage.ts'
+import { holdInPlace } from '../holdInPlace.ts'
 import { messageIsRendered } from '../renderedMessage.ts'
 import { requestedMessageEdit } from './editRequests.ts'
 import MessageEditor from './MessageEditor.vue'
@@ -50,6 +53,25 @@ export function useMessageEditing(node: () => MessageNode) {
   // The editor is drawn at once, so the message need not keep the height of its text.
   const reportRendered = inject(messageIsRendered, () => {})
   watch(edit.isEditingContent, isEditing => isEditing && reportRendered(), { immediate: true })
+
+  const findMessage = () => document.getElementById(`message-${node().id}`)
+  const findPlace = () => findMessage()?.getBoundingClientRect().top
+  /** Where a message stood whose beginning was out of sight. Its markdown editor is much lower, so that the list moves. */
+  let placeBefore: number | undefined
+  watch(edit.contentEditMode, async (mode) => {
+    const place = findPlace() ?? 0
+    if (mode?.endsWith('markdown')) {
+      placeBefore = place < 0 ? place : undefined
+      return
+    }
+    const kept = placeBefore ?? place
+    holdInPlace(findMessage(), findPlace, kept)
+    placeBefore = undefined
+    await nextTick()
+    // Else the focus would go to the first button of the message, far above, and the list with it.
+    if (!mode && kept < 0 && !isFieldInUse())
+      focusMessage(node().id)
+  })
 
   // Continuing a reply stores its open edit, so the editor closes.
   watch(
