@@ -41,6 +41,9 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   await bar.click()
   const firstLine = page.locator('#message-b4 [data-code-content]')
   await expect.poll(async () => Math.abs((await firstLine.boundingBox())!.y - before)).toBeLessThan(60)
+  const read = await placeAtRest(firstLine)
+  await page.getByPlaceholder('Write a message').press('PageUp')
+  await expect.poll(async () => (await firstLine.boundingBox())!.y - read).toBeGreaterThan(300)
 
   const arrow = (id: string, name: string) => page.locator(`#message-${id}`).getByRole('button', { name })
   await page.locator('#message-b3').evaluate(message => message.scrollIntoView({ block: 'center' }))
@@ -71,6 +74,22 @@ it('puts the whole conversation on paper, dark on white, and nothing around it',
   expect([list, paper]).toEqual([text, text])
   expect(await page.getByRole('treeitem').first().isVisible()).toBe(false)
   expect(await colour()).toBe(onWhite)
+})
+
+it('ends a selection at the edge of the chat when the pointer has left it', async () => {
+  const { page, open } = await openProgram()
+  await open('forked')
+  const text = page.locator('#message-b3 .prose')
+  await text.scrollIntoViewIfNeeded()
+  await placeAtRest(text)
+  const { x, y } = (await text.boundingBox())!
+  await page.mouse.move(x + 200, y + 30)
+  await page.mouse.down()
+  await page.mouse.move(20, y + 60, { steps: 5 })
+  await page.mouse.up()
+  const selected = await page.evaluate(() => String(getSelection()))
+  expect(selected).not.toBe('')
+  expect(long).toContain(selected)
 })
 
 it('stays with what one has opened where all messages fit into the window', async () => {

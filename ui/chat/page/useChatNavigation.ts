@@ -1,4 +1,5 @@
 import type { ShallowRef } from 'vue'
+import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, ref, watch } from 'vue'
 import { letGo } from '../messages/holdInPlace.ts'
 import { pendingChatNavigation } from '../session/chatNavigation.ts'
@@ -9,6 +10,8 @@ const NAVIGATION_MS = 3000
 const END_TOLERANCE = 24
 const STICK_TIMES_MS = [100, 300, 700, 1400, 2200, 2800]
 const LEAVING_KEYS = ['ArrowUp', 'PageUp', 'Home', ' ']
+/** How much of a list browsers leave behind with each page. */
+const PAGE = 0.875
 
 /** Keeps a message list at its end while replies come in, until the user scrolls up, and leaves it alone during a jump to a message. */
 export function useChatNavigation(
@@ -146,6 +149,21 @@ export function useChatNavigation(
     })
     beginReading()
   }, { flush: 'post', immediate: true })
+
+  /** Turns the pages of the chat also while the user writes in it, unless the field has pages of its own. */
+  useEventListener(document, 'keydown', (event) => {
+    const { key, target, isComposing, shiftKey, ctrlKey, altKey, metaKey } = event
+    const list = scrollContainer.value
+    if (!['PageUp', 'PageDown'].includes(key) || isComposing || shiftKey || ctrlKey || altKey || metaKey)
+      return
+    if (!(target instanceof Element) || target.id !== splitId || target.scrollHeight > target.clientHeight || !list?.clientHeight)
+      return
+    event.preventDefault()
+    letGo(list)
+    if (key === 'PageUp')
+      stopFollowingBottom()
+    list.scrollBy(0, (key === 'PageUp' ? -PAGE : PAGE) * list.clientHeight)
+  })
 
   onScopeDispose(() => {
     stopSticking()

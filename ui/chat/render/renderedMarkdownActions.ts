@@ -2,6 +2,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { spokenNews } from '#ui/core/notices/spokenNews.ts'
 import { copyOrTell } from '#ui/core/system/clipboard.ts'
 import { copySelectedText } from '../copying/copySelectedText.ts'
+import { endSelectionAtEdge } from '../copying/endSelectionAtEdge.ts'
 
 const COPIED_MS = 3000
 
@@ -89,4 +90,5 @@ function onClick(event: MouseEvent): void {
 export function listenToRenderedMarkdown(page: Document): void {
   page.addEventListener('click', onClick)
   page.addEventListener('copy', copySelectedText)
+  page.addEventListener('pointerup', endSelectionAtEdge)
 }
