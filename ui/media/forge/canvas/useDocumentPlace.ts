@@ -1,0 +1,21 @@
+import type { Ref } from 'vue'
+import { onBeforeUnmount, onMounted } from 'vue'
+import { holdInPlace } from '#ui/chat/messages/holdInPlace.ts'
+
+/** For each canvas that is not on screen the block that is read, counted from the document's beginning, and its place. */
+const places = new Map<string, [index: number, top?: number]>()
+
+/** Keeps the place where a canvas is read until its conversation opens again. Answers what keeps it while the document is drawn anew. */
+export function useDocumentPlace(splitId: string, list: Readonly<Ref<HTMLElement | null>>): () => void {
+  const findTops = () => [...list.value!.querySelectorAll('.prose > *')].map(block => block.getBoundingClientRect().top)
+  /** The block at the upper edge; none where the document begins. */
+  const findIndex = () => list.value?.scrollTop ? findTops().findLastIndex(top => top <= list.value!.getBoundingClientRect().top) : -1
+  const hold = (index = -1, top?: number) => holdInPlace(list.value, () => findTops()[index], top)
+
+  onMounted(() => hold(...places.get(splitId) ?? []))
+  onBeforeUnmount(() => {
+    const index = findIndex()
+    places.set(splitId, [index, findTops()[index]])
+  })
+  return () => hold(findIndex())
+}
