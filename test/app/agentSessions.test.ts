@@ -37,6 +37,12 @@ it('works with a coding agent: it asks, waits while one is elsewhere, goes on af
   await page.getByRole('button', { name: 'Allow Once' }).waitFor()
   // Both rows of the session show the request, also the row under the pointer.
   await expect.poll(() => page.getByRole('treeitem').getByRole('status', { name: 'Permission Request' }).count()).toBe(2)
+  // No key allows a request that the changes hide.
+  await page.setViewportSize({ width: 900, height: 900 })
+  await page.getByRole('button', { name: 'Workspace Git Diff' }).click()
+  await page.waitForTimeout(600)
+  await page.keyboard.press('Enter')
+  await page.getByRole('complementary', { name: 'Workspace Git Diff' }).getByRole('button', { name: 'Permission Request' }).click()
   // A click counts only once the user has had time to read the request.
   await page.waitForTimeout(600)
   await page.getByRole('button', { name: 'Allow Once' }).click()

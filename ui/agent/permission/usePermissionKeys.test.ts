@@ -2,7 +2,7 @@
 import type { ACPPermissionRequest } from '#shared/agents/sessionEvents.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { effectScope, nextTick, reactive, shallowRef } from 'vue'
+import { effectScope, nextTick, reactive, ref, shallowRef } from 'vue'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { usePermissionKeys } from './usePermissionKeys.ts'
 
@@ -18,11 +18,12 @@ it('allows by Enter only what was not answered in words', async () => {
   composer.focus()
   const ask = (title: string) => ({ title, sessionId: 's', requestId: '0' }) as ACPPermissionRequest
   const request = shallowRef(ask('one'))
+  const isInSight = ref(true)
   const answers: string[] = []
   /** As the split shows when its conversation opens. */
   function open() {
     const scope = effectScope()
-    scope.run(() => usePermissionKeys('split', () => request.value, keys => answers.push(`${request.value.title} ${keys}`) > 0))
+    scope.run(() => usePermissionKeys('split', () => request.value, () => isInSight.value, keys => answers.push(`${request.value.title} ${keys}`) > 0))
     vi.advanceTimersByTime(600)
     return scope
   }
@@ -64,4 +65,16 @@ it('allows by Enter only what was not answered in words', async () => {
   agent.queuedPrompts.length = 0
   press('Enter')
   expect(answers).toEqual(['one ShiftEscape', 'two Enter', 'two Enter'])
+
+  // A comment on the changes, which hide the request, is an answer in words, too.
+  isInSight.value = false
+  await nextTick()
+  vi.advanceTimersByTime(600)
+  press('Enter')
+  agent.queuedPrompts.push('Leave this line')
+  isInSight.value = true
+  await nextTick()
+  vi.advanceTimersByTime(600)
+  press('Enter')
+  expect(answers).toHaveLength(3)
 })

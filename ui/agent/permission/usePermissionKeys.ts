@@ -14,17 +14,18 @@ import { permissionKeys } from './permissionRequest.ts'
 /** Requests that the user has answered in words: the next Enter does not allow them, also after a look at another conversation. */
 const answeredInWords = reactive(new WeakSet<ACPPermissionRequest>())
 
-/** The keys answer a request while nothing is written in the composer: with text, Enter belongs to the text. */
+/** The keys answer a request that is in sight while nothing is written in the composer: with text, Enter belongs to the text. */
 export function usePermissionKeys(
   splitId: string,
   request: () => ACPPermissionRequest | null,
+  isInSight: () => boolean,
   answer: (keys: NonNullable<PermissionChoice['keys']>) => boolean,
 ) {
   const prompt = useSplitPrompt(splitId)
   const agent = useAgentModeStore(splitId)
   const isActive = (keys: PermissionChoice['keys']) =>
     prompt.value.trim() === '' && selectedAttachments(splitId).length === 0 && (keys === 'ShiftEscape' || !answeredInWords.has(request()!))
-  const hasBeenShown = useReadingTime(request)
+  const hasBeenShown = useReadingTime(() => isInSight() && request())
   watch(() => agent.queuedPrompts.length, (now, before) => {
     const shown = request()
     if (shown && now > before && hasBeenShown())
@@ -44,7 +45,7 @@ export function usePermissionKeys(
 
   // Runs in the capturing phase, before the composer gets the key.
   useEventListener(document, 'keydown', (event) => {
-    const keys = request() && !event.defaultPrevented ? permissionKeys(event, isMacPlatform) : undefined
+    const keys = request() && isInSight() && !event.defaultPrevented ? permissionKeys(event, isMacPlatform) : undefined
     if (!keys || !isActive(keys) || !hasBeenShown() || !isMeant() || !answer(keys))
       return
     event.preventDefault()
