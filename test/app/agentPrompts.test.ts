@@ -46,6 +46,8 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   await page.waitForFunction(() => Object.entries(localStorage).some(([name, value]) => name.startsWith('draft:') && value.includes('first')))
   await page.reload()
   await expect.poll(() => composer.textContent()).toMatch(/review\s*see\s*legacy rule \(old\)\.ts\s*first/)
+  await write(' words')
+  expect(await composer.textContent()).toMatch(/first words$/)
 
   await composer.press('ControlOrMeta+a')
   await write('greet')

@@ -76,10 +76,18 @@ export function usePromptEditor({ text, attributes, isCommand, onKey, onPaste }:
       },
     },
     onCreate({ editor }) {
-      look(editor)
       // Other components put texts at the caret, which they find here as in a plain field.
       Object.defineProperty(editor.view.dom, 'selectionStart', { get: () => textOf(editor.state.doc, 0, editor.state.selection.from).length })
-      Object.assign(editor.view.dom, { setSelectionRange: (start: number) => editor.commands.setTextSelection(positionOf(editor.state.doc, start)) })
+      Object.assign(editor.view.dom, {
+        setSelectionRange: (start: number) => editor.commands.setTextSelection(positionOf(editor.state.doc, start)),
+        // The browser alone puts the caret in front of the text. The editor, which calls this with `preventScroll`, puts it back.
+        focus(options?: FocusOptions) {
+          HTMLElement.prototype.focus.call(editor.view.dom, options)
+          if (!options?.preventScroll)
+            editor.view.focus()
+        },
+      })
+      editor.commands.setTextSelection(Number.MAX_SAFE_INTEGER)
     },
     onTransaction({ editor, transaction }) {
       if (transaction.docChanged)
