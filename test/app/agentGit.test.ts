@@ -53,13 +53,20 @@ it('shows what changes in the folder while an agent works there, and touches not
   await page.getByRole('article').getByText('Grüße').waitFor()
   expect([git('branch', '--show-current'), git('status', '--porcelain')]).toEqual(['dev\n', ' M notes.txt\n'])
 
-  // The keyboard alone stages a run of changes.
+  // The keyboard alone stages a run of changes, and begins with what is not staged.
   await unstaged.getByText('second').waitFor()
+  git('add', 'notes.txt')
+  put('notes.txt', `${read('notes.txt')}third\n`)
   put('more.txt', 'more\n')
-  await page.getByRole('complementary', { name: 'Workspace Git Diff' }).press('n')
+  const panel = page.getByRole('complementary', { name: 'Workspace Git Diff' })
+  await panel.getByRole('button', { name: 'more.txt', exact: true }).click()
+  await unstaged.getByText('more', { exact: true }).waitFor()
+  await panel.getByRole('button', { name: 'notes.txt', exact: true }).click()
+  await unstaged.getByText('third').waitFor()
+  await panel.press('n')
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent.trim())).toBe('Stage lines')
   await page.keyboard.press('Enter')
-  await expect.poll(() => git('diff', '--cached')).toContain('+first')
+  await expect.poll(() => git('diff', '--cached')).toContain('+third')
 
   // Waits until the panel shows all changes: a commit takes no others.
   await page.getByText('Staged', { exact: true }).waitFor()
@@ -76,7 +83,6 @@ it('shows what changes in the folder while an agent works there, and touches not
   expect(await newSplit.count()).toBe(0)
   await page.setViewportSize({ width: 1900, height: 900 })
   await newSplit.click()
-  const panel = page.getByRole('complementary', { name: 'Workspace Git Diff' })
   await expect.poll(() => page.locator('section[id^="split-"]').count()).toBe(2)
   await composer.last().fill('edit')
   await composer.last().press('Enter')
