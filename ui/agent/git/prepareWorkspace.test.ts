@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { rememberFolder } from '../agents/lastChoices.ts'
 import { askAboutUncommittedChanges, askToRestoreWorktree } from './askAboutBranch.ts'
@@ -84,11 +84,13 @@ it('ends a hook that holds up the branch when the prompt is stopped', async () =
 
 it('takes no branch away from another agent that works in the same tree', async () => {
   await prepare('busy')
-  useStreamingFlag('busy').value = true
+  const isBusy = useStreamingFlag('busy')
+  isBusy.value = true
+  onTestFinished(() => void (isBusy.value = false))
   await choose('c', 'dev')
   await expect(prepare('c')).rejects.toThrow()
   expect(setups).toEqual([])
-  useStreamingFlag('busy').value = false
+  isBusy.value = false
   await prepare('c')
   expect(setups).toHaveLength(1)
 })
