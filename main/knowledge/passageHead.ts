@@ -24,7 +24,9 @@ function textAbove(neighbours: Neighbour[]): string {
 export function createHeadFinder(db: DatabaseSync): (hit: Hit) => string | undefined {
   const first = db.prepare(`
     SELECT chunkText FROM knowledgeStackChunks
-    WHERE documentId = (SELECT documentId FROM knowledgeStackChunks WHERE id = ?) AND metadata ->> 'sheetName' IS ? AND metadata ->> 'filePath' IS ?
+    WHERE documentId = (SELECT documentId FROM knowledgeStackChunks WHERE id = ?)
+      AND CASE WHEN json_valid(metadata) THEN metadata ->> 'sheetName' END IS ?
+      AND CASE WHEN json_valid(metadata) THEN metadata ->> 'filePath' END IS ?
     ORDER BY chunkOrder LIMIT 1`)
   const near = db.prepare(`
     SELECT other.chunkText, other.chunkOrder - chunk.chunkOrder AS place, other.overlapBefore, other.metadata

@@ -333,9 +333,9 @@ describe('the file of a store', () => {
     expect(await find('keyword', 'QX149')).toEqual(['a-149'])
   })
 
-  it('may come from another program, whose rows have numbers of their own', async () => {
+  it('may come from another program, whose rows have numbers of their own and unreadable metadata', async () => {
     mkdirSync(join(fileOf(), '..'), { recursive: true })
-    await compose(knowledge, 'a', [['ferry one', [1, 0]], ['ferry two', [0.9, 0]]])
+    await compose(knowledge, 'a', [['ferry one', [1, 0]], ['ferry two', [0.9, 0]]], { metadata: { fileName: 'ferries.csv' } })
     await knowledge.stop()
     const db = new DatabaseSync(fileOf(), { allowExtension: true })
     db.loadExtension(getLoadablePath())
@@ -344,6 +344,7 @@ describe('the file of a store', () => {
       DELETE FROM knowledgeStackVectors; DELETE FROM knowledgeStackChunksFts;
       INSERT INTO knowledgeStackVectors (rowid, embedding, chunkId, knowledgeStackId) VALUES (1, '[0.9,0]', 'a-1', 's'), (2, '[1,0]', 'a-0', 's'), (3, '[1,0]', 'gone', 's');
       INSERT INTO knowledgeStackChunksFts (rowid, chunkText, chunkId, documentId, knowledgeStackId) SELECT 3 - rowid, chunkText, id, documentId, 's' FROM knowledgeStackChunks;
+      UPDATE knowledgeStackChunks SET metadata = 'page 1';
     `)
     db.close()
     knowledge = openKnowledge({ userDataPath: knowledge.userDataPath })
