@@ -22,14 +22,12 @@ import { selectedAttachments, useSplitChoices } from '../split/splitChoices.ts'
 import { useSplitDraft } from '../split/useSplitDraft.ts'
 import { isUserPrompt } from '../tree/messageNode.ts'
 
-/** One step of a prepared run of prompts. */
-export interface TurnstileStep {
-  isMeta?: boolean
-  /** Of a meta step: "c" continue, "r" regenerate, "cs" context shield, "css" the same with a summary. */
-  type?: string
-  persona?: SplitPersona
-  prompt?: string
-  snapshotArgs?: MessageArgsSnapshot
+/** A prompt with the settings of a send, or for a persona of its own. */
+export type PromptStep = (
+  | { snapshotArgs: MessageArgsSnapshot, persona?: undefined }
+  | { snapshotArgs?: undefined, persona: SplitPersona, prompt: string }
+) & {
+  isMeta?: undefined
   /** The step's own model has failed: the given model answers, whichever persona speaks in the split. */
   usesFallbackModel?: boolean
   /** The page was left while the step ran: its prompt may be written already, under a reply that was cut off. */
@@ -39,6 +37,15 @@ export interface TurnstileStep {
   /** The step was answered and is to be answered once more. */
   isRepeated?: boolean
 }
+
+export interface MetaStep {
+  isMeta: true
+  /** "c" continue, "r" regenerate, "cs" context shield, "css" the same with a summary. */
+  type: 'c' | 'r' | 'cs' | 'css'
+}
+
+/** One step of a prepared run of prompts. */
+export type TurnstileStep = PromptStep | MetaStep
 
 interface StepServices {
   split: SplitSending
@@ -98,7 +105,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   /** The prompt that is written already and only needs another reply, such as one that a failed attempt has left. */
-  function findWrittenPrompt(text: string, { wasCutOff, isRepeated }: TurnstileStep): MessageNode | undefined {
+  function findWrittenPrompt(text: string, { wasCutOff, isRepeated }: PromptStep): MessageNode | undefined {
     const answer = split.tree.findLastAnswer()
     const { extras, branchParentId } = answer ?? {}
     const wantsReply = isRepeated || hasFailed(answer) || (wasCutOff && extras?.status === 'aborted')
@@ -127,7 +134,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     )
   }
 
-  async function runMetaStep(type: string | undefined, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
+  async function runMetaStep({ type }: MetaStep, lifecycle?: TurnstileLifecycle): Promise<string> {
     const answer = split.tree.findLastAnswer() ?? undefined
     if (type === 'c' && !await branches.continueGeneration({ messageInAction: answer, turnstileLifecycle: lifecycle }))
       throw new Error('Failed to continue Turnstile generation')
@@ -140,10 +147,10 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     }
     if (type === 'cs' || type === 'css')
       await shieldLeaf(type === 'css')
-    return ['c', 'r', 'cs', 'css'].includes(type ?? '') ? answerText() : undefined
+    return answerText()
   }
 
-  async function runMessageStep(step: TurnstileStep, snapshot: MessageArgsSnapshot, lifecycle?: TurnstileLifecycle): Promise<string> {
+  async function runMessageStep(step: PromptStep, snapshot: MessageArgsSnapshot, lifecycle?: TurnstileLifecycle): Promise<string> {
     const request = await split.collect(snapshot.prompt, extrasOf(snapshot), snapshot.partialModelInfo)
     if (request.isErr) {
       split.fail(request.error)
@@ -165,7 +172,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   /** Who is chosen answers a step's prompt once more, such as after a failure. */
   async function answerAgain(
     parentMessageNode: MessageNode,
-    { usesFallbackModel, wasCutOff }: TurnstileStep,
+    { usesFallbackModel, wasCutOff }: PromptStep,
     snapshot: MessageArgsSnapshot,
     request: SendRequest,
     lifecycle?: TurnstileLifecycle,
@@ -182,7 +189,7 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   /** As from the composer: the persona, crew or model of the split answers. */
-  async function answerPrompt(step: TurnstileStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
+  async function answerPrompt(step: PromptStep, snapshot: MessageArgsSnapshot, request: SendRequest, lifecycle?: TurnstileLifecycle): Promise<boolean> {
     const writtenPrompt = findWrittenPrompt(request.prompt, step)
     if (writtenPrompt)
       return answerAgain(writtenPrompt, step, snapshot, request, lifecycle)
@@ -202,14 +209,12 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
     return split.leafNode?.id !== leafId && split.leafNode?.extras?.status !== 'error'
   }
 
-  async function runPromptStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
+  async function runPromptStep(step: PromptStep, lifecycle?: TurnstileLifecycle): Promise<string> {
     if (step.snapshotArgs)
       return runMessageStep(step, step.snapshotArgs, lifecycle)
-    if (!step.persona)
-      return undefined
     const isAnswered = await personas.sendAsPersona({
       persona: step.persona,
-      prompt: step.prompt ?? '',
+      prompt: step.prompt,
       turnstileLifecycle: lifecycle ?? {},
       findWritten: text => findWrittenPrompt(text, step),
     })
@@ -222,9 +227,9 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   const failedUnder = useSplitDraft(splitId, 'failed-step')
 
   /** The last step that was answered, with the prompt above the answer. */
-  let answered: { step: TurnstileStep, promptId: string } | undefined
+  let answered: { step: PromptStep, promptId: string } | undefined
 
-  function noteAnswered(step: TurnstileStep): void {
+  function noteAnswered(step: PromptStep): void {
     const { role, branchParentId } = split.tree.findLastAnswer() ?? {}
     // Some crews answer only when the user asks them to.
     if (role === ASSISTANT_ROLE && branchParentId && !step.snapshotArgs?.sendAsRole)
@@ -232,12 +237,12 @@ export function useTurnstileSteps(splitId: string, { split, branches, personas, 
   }
 
   /** "Regenerate" right after a step asks with the model, stacks and tools of the step. Once the page was left, the chat's own count. */
-  const findRepeated = ({ isMeta, type }: TurnstileStep): TurnstileStep | undefined =>
-    isMeta && type === 'r' && answered?.promptId === split.tree.findLastAnswer()?.branchParentId ? answered?.step : undefined
+  const findRepeated = (step: TurnstileStep): PromptStep | undefined =>
+    step.isMeta && step.type === 'r' && answered?.promptId === split.tree.findLastAnswer()?.branchParentId ? answered?.step : undefined
 
-  async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string | undefined> {
+  async function runStep(step: TurnstileStep, lifecycle?: TurnstileLifecycle): Promise<string> {
     if (step.isMeta)
-      return runMetaStep(step.type, lifecycle)
+      return runMetaStep(step, lifecycle)
     const last = split.tree.findLastAnswer()
     const isAnswered = step.hasFailed && last?.branchParentId && failedUnder.value === last.branchParentId && !last.extras?.status && !hasFailed(last)
     failedUnder.value = undefined

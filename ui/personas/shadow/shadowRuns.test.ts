@@ -1,3 +1,4 @@
+import type { PromptStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startChatWorld } from '#test/chatWorld.ts'
@@ -44,7 +45,7 @@ it('reads steps that run as one when they have come to their end', async () => {
   const steps = useSplitTurnstileQueue(splitId)
   steps.defaultModel.value = useLanguageModelInfoStore(splitId).languageModelInfo.modelInfo
   steps.applyTurnstileSyncState({ entries: [{ prompt: 'one' }, { prompt: 'two', delayInSeconds: 2 }, { prompt: 'three' }] })
-  await steps.startRunning(async step => void await say(step.snapshotArgs!.prompt))
+  await steps.startRunning(async step => void await say((step as PromptStep).snapshotArgs!.prompt))
   expect(outputs()).toEqual([])
   await vi.waitFor(() => expect(outputs()).toHaveLength(1), { timeout: 5000 })
   expect(outputs()[0]!.content).toContain('User: three')

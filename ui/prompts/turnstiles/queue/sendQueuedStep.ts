@@ -1,4 +1,4 @@
-import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
+import type { MetaStep, TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { ErrorHandling, QueuedStep, QueueState, SendStep } from './queueState.ts'
@@ -25,8 +25,9 @@ function modelOf(queue: QueueState, entry: TurnstileEntry, isFallback: boolean):
 }
 
 async function requestOf(queue: QueueState, { entry, files, attempts, wasCutOff, hasFailed }: QueuedStep): Promise<TurnstileStep> {
+  // `attemptStep` does all other kinds itself.
   if (entry.isMeta)
-    return { isMeta: true, type: entry.type }
+    return { isMeta: true, type: entry.type as MetaStep['type'] }
   const prompt = queue.fillIn(entry.prompt ?? '')
   const isFallback = attempts > 0 && errorHandlingOf(queue, entry) === 'fallbackModel'
   // The chat's own model must not get what is meant for that of a persona.
@@ -106,7 +107,7 @@ export async function sendQueuedStep(queue: QueueState, step: QueuedStep, send: 
     const output = await send(request, { onStopped: () => (isStopped = true) })
     step.wasCutOff = undefined
     if (isQueued()) {
-      variables.trackLastMessages(request.snapshotArgs?.sendAsRole ? undefined : request.snapshotArgs?.prompt ?? request.prompt, output)
+      variables.trackLastMessages(request.isMeta || request.snapshotArgs?.sendAsRole ? undefined : (request.snapshotArgs ?? request).prompt, output)
       queue.lastReply.value = output ? { entry, text: output, answered: queue.findAnswered() } : undefined
       await takeOutput(output ?? '')
     }

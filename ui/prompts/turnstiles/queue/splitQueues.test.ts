@@ -1,4 +1,5 @@
 import type { SplitPersona } from '#ui/chat/send/personas/personaAnswers.ts'
+import type { PromptStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { SendStep } from './queueState.ts'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { nextTick } from 'vue'
@@ -155,10 +156,11 @@ it('goes on with what a crew has answered once its user has asked it', async () 
   const say = (role: 'user' | 'assistant', text: string, extras?: Record<string, unknown>) => split.tree.appendAndSaveMessageNode({ role, content: [{ type: 'text', text }], extras }, split.leafNode!)
   const queue = useSplitTurnstileQueue(splitId)
   queue.applyTurnstileSyncState({ entries: [{ prompt: 'Write', saveOutputAs: 'draft', sendAsRole: 'assistant' }, { prompt: 'Revise {{draft}}', sendAsRole: 'assistant' }] })
-  const send = vi.fn<SendStep>(async ({ snapshotArgs }, { onStopped }) => {
-    await say('user', snapshotArgs!.prompt)
+  const send = vi.fn<SendStep>(async (step, { onStopped }) => {
+    const { prompt } = (step as PromptStep).snapshotArgs!
+    await say('user', prompt)
     onStopped!()
-    return snapshotArgs!.prompt
+    return prompt
   })
   await queue.startRunning(send)
   for (const text of ['First', 'Second']) {
@@ -166,7 +168,7 @@ it('goes on with what a crew has answered once its user has asked it', async () 
     await say('assistant', text)
   }
   await queue.continueRunning(send)
-  expect(send.mock.lastCall![0].snapshotArgs!.prompt).toBe('Revise Second')
+  expect(send.mock.lastCall![0]).toMatchObject({ snapshotArgs: { prompt: 'Revise Second' } })
 })
 
 it('does not let the page go between two steps without a word', async () => {

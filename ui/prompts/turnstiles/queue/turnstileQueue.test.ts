@@ -1,4 +1,4 @@
-import type { TurnstileStep } from '#ui/chat/send/turnstileSteps.ts'
+import type { PromptStep } from '#ui/chat/send/turnstileSteps.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import type { TurnstileEntry } from '#ui/data/schema/turnstileEntries.ts'
 import type { QueuedStep, SendStep } from './queueState.ts'
@@ -29,10 +29,11 @@ function openQueue(entries: TurnstileEntry[], answer: (text: string, count: numb
   const queue = createTurnstileQueue({ keepSplit: () => () => {}, untilFree: async () => {}, findPersona: async id => id === 'ada' ? { id, partialModelInfo: model('hers') } as never : undefined, findObstacle: chosen => chosen?.id === 'removed' ? 'It is gone' : undefined, findAnswered: () => 'prompt', readReplyTo: () => corrections[0], takeFiles })
   entries.forEach(queue.enqueueEntry)
   const sent: string[] = []
-  const requests: TurnstileStep[] = []
+  const requests: PromptStep[] = []
   const send = vi.fn<SendStep>(async (step) => {
-    requests.push(step)
-    const text = step.snapshotArgs?.prompt ?? step.prompt ?? step.type ?? ''
+    if (!step.isMeta)
+      requests.push(step)
+    const text = step.isMeta ? step.type : (step.snapshotArgs ?? step).prompt
     sent.push(text)
     return answer(text, sent.length)
   })
@@ -80,7 +81,7 @@ describe('a queue of steps', () => {
       return output
     })
     expect(sent).toEqual(['Summarise this', 'c', 'c', 'Now list the risks'])
-    expect(requests[3]?.snapshotArgs?.partialModelInfo).toEqual(model('m'))
+    expect(requests[1]?.snapshotArgs?.partialModelInfo).toEqual(model('m'))
   })
 
   it('goes on with the step that failed, unless the user skips it', async () => {
