@@ -6,8 +6,9 @@ import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { saveConversationTextMessageKnowledgeStackChunks } from '#ui/data/conversations/messageSideRows.ts'
 import { saveConversationTextMessageRTD } from '#ui/data/conversations/realTimeDataRows.ts'
-import { effectiveMessageLimit, withStickyPrompt } from './messagesCollector.ts'
+import { effectiveMessageLimit } from './messagesCollector.ts'
 import { runRequestMiddlewares } from './runRequestMiddlewares.ts'
+import { withStickyPrompt } from './stickyPrompt.ts'
 import { truncateConversation } from './truncateConversation.ts'
 
 beforeEach(async () => {

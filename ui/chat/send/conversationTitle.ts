@@ -16,7 +16,7 @@ import { useOneOffMessageStreaming } from '#ui/models/call/useOneOffMessageStrea
 import { readTaggedLine, USE_TAGS } from '#ui/models/oneShot/taggedAnswer.ts'
 import { buildTitleGenerationPrompt } from '#ui/models/prompts/promptBuilders.ts'
 import { untilUnlocked } from '#ui/models/registry/untilUnlocked.ts'
-import { withoutStickyPrompt } from '../request/messagesCollector.ts'
+import { withoutStickyPrompt } from '../request/stickyPrompt.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { keepSplit } from '../session/splitState.ts'
 import { walkTree } from '../tree/searchTree.ts'

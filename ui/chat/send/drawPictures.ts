@@ -12,7 +12,8 @@ import { getMessageContentText } from '#ui/data/conversations/messageContent.ts'
 import { isOwnPrompt } from '#ui/models/call/request/ownPrompts.ts'
 import { buildImageRequestPrompt, shouldRouteToImageGeneration } from '#ui/models/images/imageRouting.ts'
 import { contextShieldScopedMessages } from '../request/contextShieldScopedMessages.ts'
-import { findMessageLimit, withoutStickyPrompt } from '../request/messagesCollector.ts'
+import { findMessageLimit } from '../request/messagesCollector.ts'
+import { withoutStickyPrompt } from '../request/stickyPrompt.ts'
 import { toPlainChatMessages } from '../request/toPlainChatMessages.ts'
 
 interface PictureRequest {

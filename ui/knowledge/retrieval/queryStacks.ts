@@ -7,7 +7,7 @@ import type { StructuredQueryResult } from '#ui/webdata/query/generateStructured
 import type { FoundChunk } from './foundChunk.ts'
 import type { EffectiveStacksInfo } from './querySettings.ts'
 import type { StackSearch } from './searchKnowledgeStack.ts'
-import { withoutStickyPrompt } from '#ui/chat/request/messagesCollector.ts'
+import { withoutStickyPrompt } from '#ui/chat/request/stickyPrompt.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useModelSquadStore } from '#ui/models/squad/modelSquadStore.ts'
