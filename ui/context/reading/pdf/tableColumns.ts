@@ -1,19 +1,17 @@
 import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import type { Line } from './textPlaces.ts'
 import { STRUCK } from '../office/struckText.ts'
 import { isLeftward } from './rightToLeft.ts'
-import { heightOf, leftOf } from './textPlaces.ts'
+import { heightOf, leftOf, lettersIn } from './textPlaces.ts'
+import { endsWord, findEmptyLines, isTypedPage, typedEdgeOf } from './typedPage.ts'
 
-/** In letters. A narrower gap lies between words. */
-const SMALLEST_GAP = 3
-/** In letters, where all have one width: two blanks are a gap. */
-const SMALLEST_TYPED_GAP = 1.5
+/** In letters: the widest gap between words, the fewest blanks for a wider one, and the widest indent that is left out. */
+const LIMITS = { gap: 3, blanks: 3, indent: 3 }
+/** Where all letters have one width, two blanks are a gap. */
+const TYPED_LIMITS = { gap: 1.5, blanks: 1, indent: 0 }
 const WIDEST_GAP = 200
-/** In letters, as two steps of a listing are. */
-const WIDEST_INDENT = 8.5
 /** In letters, some ten lines: so far up goes only a text at the top of the next column of an article. */
 const NEXT_COLUMN = 20
-
-type Line = readonly TextItem[]
 
 /** 1 for a text that runs upwards, -1 for one that runs downwards. */
 const turnOf = ({ transform: [a, b] }: TextItem): number => Math.abs(a) < Math.abs(b) / 100 ? Math.sign(b) : 0
@@ -29,23 +27,6 @@ export function levelled(text: TextItem): TextItem {
 function usualLetterOf(texts: readonly TextItem[]): number {
   const widths = texts.filter(({ str }) => str.trim()).map(({ width, str }) => width / str.replaceAll(STRUCK, '').length).sort((a, b) => a - b)
   return widths[Math.floor(widths.length / 2)] ?? 0
-}
-
-const lettersIn = (texts: readonly TextItem[]) => texts.reduce((sum, { str }) => sum + str.length, 0)
-
-const hasWord = ({ str }: TextItem) => /[\p{Lu}\p{Ll}]{2}/u.test(str)
-const isTypedText = (text: TextItem, letter: number) => hasWord(text) && Math.abs(text.width / text.str.length - letter) < letter / 100
-
-/**
- * Whether a page is set in a font whose letters all have one width, such as Courier. Only words with capitals or small letters tell: digits have
- * one width in most fonts, and so have Chinese letters.
- */
-function isTypedPage(texts: readonly TextItem[], letter: number): boolean {
-  const words = texts.filter(hasWord)
-  const typed = words.filter(text => isTypedText(text, letter))
-  // "Version 3.8" and "Version 3.9" are equally wide in any font.
-  const lengths = new Set(typed.map(({ str }) => str.length))
-  return typed.length > 5 && lengths.size > 2 && lettersIn(typed) > 0.8 * lettersIn(words)
 }
 
 /** On other pages turned texts are labels within an upright table or chart. */
@@ -85,21 +66,10 @@ function columnsOf(texts: readonly TextItem[], letter: number): Line[][] {
   return columns
 }
 
-/** Where the lines of a column begin. A page number may stand further left. */
-function edgeOf(lines: readonly Line[], letter: number, isTyped: boolean): number {
-  const firsts = lines.flatMap(line => line.find(({ str }) => str.trim()) ?? [])
+/** Where the lines of a column begin, given their first words. A page number may stand further left. */
+function edgeOf(firsts: readonly TextItem[]): number {
   const lefts = firsts.map(leftOf).sort((a, b) => a - b)
-  const edge = lefts[Math.floor(lefts.length / 20)] ?? 0
-  // Only one line of a listing may begin at its edge, such as the head of a function.
-  return isTyped ? Math.min(edge, ...firsts.filter(text => isTypedText(text, letter) && edge - leftOf(text) < WIDEST_INDENT * letter).map(leftOf)) : edge
-}
-
-/** Whether an empty line lies before each line, which then stands further below the one before than usual. */
-function findEmptyLines(lines: readonly Line[], letter: number): boolean[] {
-  const heights = lines.map(line => heightOf(line.find(({ str }) => str.trim()) ?? line[0]!))
-  const steps = heights.map((height, index) => (heights[index - 1] ?? height) - height)
-  const sorted = steps.filter(step => step > letter).sort((a, b) => a - b)
-  return steps.map(step => step > 1.7 * sorted[Math.floor(sorted.length / 10)]!)
+  return lefts[Math.floor(lefts.length / 20)] ?? 0
 }
 
 /** How wide the gap is for which a text stands, or 0 where it stands for none. */
@@ -127,26 +97,22 @@ function isBesideCell(line: Line, before: Line | undefined, letter: number): boo
   return amount !== undefined && cell !== undefined && heightOf(amount) > heightOf(cell) + letter && AMOUNT.test(line.map(({ str }) => str).join(''))
 }
 
-/** Whether a line begins with the other half of a word. `joinWords` joins the halves only where no blank or empty line lies between them. */
-function endsWord(line: Line, before: Line = []): boolean {
-  const textOf = (texts: Line) => texts.map(({ str }) => str).join('')
-  return /^\p{Ll}{2}/u.test(textOf(line)) && /\p{L}{2}[\u2010\xAD-]$/u.test(textOf(before))
-}
-
 /** The reader has one blank for a gap of any width. */
-function widenGaps(line: Line, edge: number, letter: number, isTyped: boolean, hasIndent: boolean): string[] {
+function widenGaps(line: Line, edge: number, letter: number, limits: typeof LIMITS, hasIndent: boolean): string[] {
   const gaps = line.map((_, index) => gapAt(line, index, letter))
-  const widths = gaps.map((gap, index) => gap > (isTyped ? SMALLEST_TYPED_GAP : SMALLEST_GAP) * letter || partsAmounts(line, gaps, index))
-  if (!hasIndent && !widths.includes(true))
+  const isWide = gaps.map((gap, index) => gap > limits.gap * letter || partsAmounts(line, gaps, index))
+  if (!hasIndent && !isWide.includes(true))
     return line.map(({ str }) => str)
-  const fewest = isTyped ? 1 : SMALLEST_GAP
   /** With what is cut off the widest gaps: else all later ones would make up for it. */
   let length = 0
   const blanksBefore = (text: TextItem) => Math.round((leftOf(text) - edge) / letter) - length
   return line.map((text, index) => {
-    const indent = index === 0 ? blanksBefore(text) : 0
-    const blanks = widths[index] ? Math.max(fewest, blanksBefore(line[index + 1]!)) : isTyped || indent > SMALLEST_GAP ? Math.max(0, indent) : 0
-    const str = widths[index] ? '' : text.str
+    let blanks = 0
+    if (isWide[index])
+      blanks = Math.max(limits.blanks, blanksBefore(line[index + 1]!))
+    else if (index === 0 && blanksBefore(text) > limits.indent)
+      blanks = blanksBefore(text)
+    const str = isWide[index] ? '' : text.str
     length += blanks + str.length
     return ' '.repeat(Math.min(WIDEST_GAP, blanks)) + str
   })
@@ -162,11 +128,12 @@ export function keepColumns(texts: readonly TextItem[]): string[] {
     return texts.map(({ str }) => str)
   const isTyped = isTypedPage(texts, letter)
   return columnsOf(texts, letter).flatMap((lines) => {
-    const edge = edgeOf(lines, letter, isTyped)
+    const firsts = lines.flatMap(line => line.find(({ str }) => str.trim()) ?? [])
+    const edge = isTyped ? typedEdgeOf(firsts, edgeOf(firsts), letter) : edgeOf(firsts)
     const emptyLines = isTyped ? findEmptyLines(lines, letter) : []
     return lines.flatMap((line, index) => {
       const before = lines[index - 1]
-      const [first = '', ...others] = widenGaps(line, edge, letter, isTyped, isTyped || isBesideCell(line, before, letter))
+      const [first = '', ...others] = widenGaps(line, edge, letter, isTyped ? TYPED_LIMITS : LIMITS, isTyped || isBesideCell(line, before, letter))
       const start = isTyped && endsWord(line, before) ? first.trimStart() : emptyLines[index] ? `\n${first}` : first
       return [start, ...others]
     })
