@@ -53,10 +53,11 @@ async function tryAgain({ files }) {
     return
   console.log(`Trying once more: ${failed.join(', ')} …`)
   const second = await runTests([...failed, '--maxWorkers=1'])
-  for (const file of failed) {
-    const { failed: names = ['The file'], passed = 0 } = second?.files[file] ?? {}
-    files[file].failed.filter(name => !names.includes(name)).forEach(name => console.log(`↻ ${file} ${name}: passed at the second try`))
-    files[file] = { passed, failed: names }
+  // Where the second run broke off, the first one counts.
+  for (const file of failed.filter(file => second?.files[file])) {
+    const again = second.files[file]
+    files[file].failed.filter(name => !again.failed.includes(name)).forEach(name => console.log(`↻ ${file} ${name}: passed at the second try`))
+    files[file] = again
   }
 }
 
