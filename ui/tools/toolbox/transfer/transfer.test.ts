@@ -34,7 +34,7 @@ describe('toolsets that leave and come back', () => {
     const { id } = (await store.saveToolsetWithShebang({
       toolset: { name: 'Work', colorIcon: { name: 'tabler:hammer' } },
       selectedToolIds: tools.map(({ id }) => id),
-      toolConfigsByToolId: { [tools[0]!.id]: { env: { OPENAI_API_KEY: 'sk-2' }, customArgs: '--token abc' } },
+      toolConfigsByToolId: { [tools[0]!.id]: { env: { OPENAI_API_KEY: 'sk-2' }, customArgs: '--token ck-1' } },
       toolsToToolsetsExtrasByToolId: { [tools[0]!.id]: ['read_file'] },
     })).unwrap()
     return { store, toolset: (await store.fetchToolsetByIdWithShebang(id)).unwrap()! }
@@ -43,7 +43,7 @@ describe('toolsets that leave and come back', () => {
   it('leave their secrets behind, and importing them again loses neither these nor what is forbidden', async () => {
     const { store, toolset } = await storeToolset()
     const text = JSON.stringify(toolsetsDocument([toolset], none, toolsetScrubEntries([toolset], none), true))
-    expect(text).not.toMatch(/sk-1|sk-2|tk-1|hk-1|abc/)
+    expect(text).not.toMatch(/sk-1|sk-2|tk-1|hk-1|ck-1/)
     expect(JSON.parse(text)).toMatchObject({ version: 2, tools: [{ config: { env: { OPENAI_API_KEY: '', LANG: 'de' } } }, { config: { headers: { Accept: 'json' } } }] })
 
     expect(await importAll(JSON.parse(text))).toMatchObject({ imported: 1, missingTools: [], failed: [] })
@@ -58,7 +58,7 @@ describe('toolsets that leave and come back', () => {
   it('leave the keys of a deleted tool behind, too', async () => {
     const { toolset } = await storeToolset()
     const orphaned = { ...toolset, toolsToToolsets: toolset.toolsToToolsets.map(link => ({ ...link, tool: null as never })) }
-    expect(JSON.stringify(toolsetsDocument([orphaned], none, toolsetScrubEntries([orphaned], none), false))).not.toMatch(/sk-2|abc/)
+    expect(JSON.stringify(toolsetsDocument([orphaned], none, toolsetScrubEntries([orphaned], none), false))).not.toMatch(/sk-2|ck-1/)
   })
 
   it('go without what the user keeps, and name tools that nobody has', async () => {
@@ -75,11 +75,11 @@ describe('toolsets that leave and come back', () => {
 it.each(['tools', 'toolsets'] as const)('what a tool uses outside of toolsets comes along with %s, without its keys', async (kind) => {
   const store = useToolsStore()
   const [tool] = (await store.saveCustomTool([{ toolId: 'files', name: 'Files', config: { command: 'node', args: ['{folder}'] } }])).unwrap()
-  await store.setDefaultToolConfig(tool!.id, { args: { folder: '/home' }, env: { API_KEY: 'sk-1', LANG: 'de' }, customArgs: '--token abc' })
+  await store.setDefaultToolConfig(tool!.id, { args: { folder: '/home' }, env: { API_KEY: 'sk-1', LANG: 'de' }, customArgs: '--token ck-1' })
   const { id } = (await store.saveToolsetWithShebang({ toolset: { name: 'Work' }, selectedToolIds: [tool!.id], toolConfigsByToolId: { [tool!.id]: { customArgs: '--quiet' } } })).unwrap()
   const request = kind === 'tools' ? await exportOfTools([tool!], 'file') : await exportOfToolsets((await store.fetchToolsetByIdsWithToolsToToolSets([id])).unwrap(), 'file')
   const text = JSON.stringify(request.build(request.entries, true))
-  expect(text).not.toMatch(/sk-1|abc/)
+  expect(text).not.toMatch(/sk-1|ck-1/)
 
   await openTestWorkspaceDb()
   setActivePinia(createPinia())
