@@ -18,8 +18,15 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   await page.waitForURL(`${origin}/turnstiles/new`)
   const name = page.getByRole('textbox', { name: 'Name', exact: true })
   await name.fill('Review')
-  await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Prompt' }).click()
-  await page.getByRole('textbox', { name: 'Prompt' }).fill('Review this')
+  // What is typed behind "Add Entry" is the new step's prompt.
+  await press('Add Entry')
+  await page.getByRole('menuitem', { name: 'New Entry' }).click()
+  await page.keyboard.type('Then shorten it')
+  await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Then shorten it' }).waitFor()
+  // Saving leads to the prompt that is still empty.
+  await page.keyboard.press('Control+s')
+  await page.getByText('Invalid Entries').first().waitFor()
+  await page.keyboard.type('Review this')
   await page.keyboard.press('Control+s')
   await item('Review').waitFor()
   expect(new URL(page.url()).pathname).toMatch(/^\/turnstiles\/(?!new)/)
@@ -27,13 +34,7 @@ it('keeps turnstiles in folders, shares them and runs them in a chat', async () 
   // Tab leads from a step to the step's buttons.
   await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Review this' }).focus()
   await page.keyboard.press('Tab')
-  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Insert Entry')
-
-  // What is typed behind "Add Entry" is the new step's prompt.
-  await press('Add Entry')
-  await page.getByRole('menuitem', { name: 'New Entry' }).click()
-  await page.keyboard.type('Then shorten it')
-  await page.getByRole('list', { name: 'Entries' }).getByRole('button', { name: 'Then shorten it' }).waitFor()
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Move down')
 
   // An emptied number of iterations goes back to its first value.
   await press('Add Entry')
