@@ -12,17 +12,18 @@ it('writes a persona with its model, tools and versions, keeps what was not save
 
   await open('/persona-studio/new')
   await page.getByRole('textbox', { name: 'Name' }).fill('Careful editor')
-  await prompt.fill('Cut what repeats.')
+  await prompt.fill(`Cut what repeats.${'\n'.repeat(60)}`)
   await page.getByRole('button', { name: 'Add Example' }).click()
   await page.keyboard.type('We are thrilled')
   await page.getByRole('button', { name: 'Tools', exact: true }).click()
   await page.getByRole('option', { name: 'Desk' }).click()
   await page.keyboard.press('Escape')
-  // Saving gives the persona a page of its own, and leaves the focus in the field.
+  // Saving gives the persona a page of its own, and leaves the focus in the field, whose last line stays in view.
   await prompt.press('Control+s')
   await tree.getByRole('treeitem', { name: 'Careful editor' }).waitFor()
   await page.waitForURL(/persona-studio\/(?!new)/)
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('System Prompt')
+  await expect.poll(() => prompt.evaluate(field => field.getBoundingClientRect().top)).toBeLessThan(0)
   const address = page.url()
 
   // Unsaved changes are still there after a visit to another page, and after a reload.
@@ -44,7 +45,7 @@ it('writes a persona with its model, tools and versions, keeps what was not save
   await page.keyboard.press('Enter')
   await page.getByText('Saved as version 2').first().waitFor()
   await page.goto(address)
-  await expect.poll(() => prompt.inputValue()).toBe('Cut what repeats.')
+  await expect.poll(() => prompt.inputValue()).toContain('Cut what repeats.')
   expect(await save.isDisabled()).toBe(true)
   expect(await page.getByRole('textbox', { name: 'Example 1: user' }).inputValue()).toBe('We are thrilled')
 

@@ -37,9 +37,9 @@ export function useNewPageFocus(region: Ref<HTMLElement | undefined>): void {
       const field = fields().find(field => labelOf(field) === label)
       if (!field)
         continue
-      field.focus({ preventScroll: true })
       if (selectionStart !== null)
         field.setSelectionRange(selectionStart, selectionEnd)
+      field.focus()
       return
     }
   }))
