@@ -11,9 +11,7 @@ afterAll(() => provider.stop())
 
 const promptBox = (page: Page) => page.getByPlaceholder('Write a message')
 
-async function addProvider(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'For work' }).click()
-  await page.getByRole('button', { name: 'Or connect an AI provider' }).click()
+async function fillProviderForm(page: Page): Promise<void> {
   const form = page.getByRole('dialog')
   await form.getByRole('combobox').first().click()
   await page.getByRole('option', { name: 'OpenAI Compatible' }).click()
@@ -21,6 +19,12 @@ async function addProvider(page: Page): Promise<void> {
   await form.getByRole('button', { name: 'Fetch Models' }).click()
   await form.getByText('Select all').click()
   await form.getByRole('button', { name: 'Save Provider' }).click()
+}
+
+async function addProvider(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'For work' }).click()
+  await page.getByRole('button', { name: 'Or connect an AI provider' }).click()
+  await fillProviderForm(page)
   await page.getByRole('button', { name: 'Get to work' }).click()
 }
 
@@ -72,4 +76,16 @@ it.each([{ width: 1440, height: 900 }, { width: 700, height: 900 }])('a newcomer
   await page.getByRole('article').getByText('You said: Hello there', { exact: true }).waitFor()
   await say(page, 'Still there?')
   expect(pageErrors).toEqual([])
+})
+
+it('gives the focus to a prompt that waits for the first provider', async () => {
+  const { home, remove } = await makeHome()
+  onTestFinished(remove)
+  const { page, quit } = await startProgram({ home, isNewcomer: true })
+  onTestFinished(quit)
+  await page.getByRole('button', { name: 'Skip' }).click()
+  await promptBox(page).fill('Hello there')
+  await page.getByRole('button', { name: 'Configure Cloud Providers' }).click()
+  await fillProviderForm(page)
+  await expect.poll(() => promptBox(page).evaluate(box => box === document.activeElement)).toBe(true)
 })
