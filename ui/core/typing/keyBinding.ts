@@ -37,13 +37,13 @@ export function keyOfCode(code: string): string | undefined {
   return PUNCTUATION[code]
 }
 
-/** A keyboard of another script has the Latin letters at their usual places; all others type them. */
-export function latinKey({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
-  const isOtherScript = /^(?!\p{Script=Latin})\p{L}$/u.test(key)
-  return (isOtherScript && keyOfCode(code)) || key
+/** A keyboard of another script has the Latin letters at their usual places, where some write vowels or signs; all others type them. */
+export function latinKey({ key, code, keyCode }: Pick<KeyboardEvent, 'key' | 'code' | 'keyCode'>): string {
+  const isLetterKey = /^\p{L}$/u.test(key) || (keyCode >= 65 && keyCode <= 90)
+  return (isLetterKey && !/\p{Script=Latin}/u.test(key) && keyOfCode(code)) || key
 }
 
-type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
+type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'keyCode' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
 /** The combination that was pressed. Where Alt types another character, the physical key counts. */
 export function normalizeKeyEvent({ key, code, metaKey, ctrlKey, altKey, shiftKey }: KeyEvent): KeyBinding {

@@ -57,12 +57,14 @@ it('finds the keys of other keyboards, after those that the user recorded on the
     ['+', 'Digit1'],
     // An English keyboard writes ")" with Shift.
     [')', 'Digit0', true],
+    // An Arabic keyboard writes a sign on the key of "O".
+    ['×', 'KeyO', true, 79],
   ] as const
-  for (const [key, code, shiftKey] of keys)
-    document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true, shiftKey }))
+  for (const [key, code, shiftKey, keyCode] of keys)
+    document.dispatchEvent(new KeyboardEvent('keydown', { key, code, ctrlKey: true, shiftKey, keyCode }))
   const [larger, usual] = ['appearance.increase-font-size', 'appearance.reset-font-size']
   const help = 'general.show-keyboard-shortcuts-help'
-  expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace', larger, larger, larger, help, usual, usual, larger])
+  expect(fired).toEqual(['general.command-palette', 'general.toggle-workspace', larger, larger, larger, help, usual, usual, larger, 'general.new-conversation'])
 
   // The browser takes back its own zoom by the same keys.
   const reset = new KeyboardEvent('keydown', { key: '0', code: 'Digit0', ctrlKey: true, cancelable: true })

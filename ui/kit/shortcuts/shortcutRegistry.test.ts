@@ -5,7 +5,7 @@ import { ShortcutRegistry } from './shortcutRegistry.ts'
 
 const binding = (key: string, ...modifiers: KeyModifier[]): KeyBinding => ({ key, modifiers })
 function press(key: string, code: string, held: Partial<KeyboardEvent> = {}) {
-  return normalizeKeyEvent({ key, code, metaKey: false, ctrlKey: false, altKey: false, shiftKey: false, ...held })
+  return normalizeKeyEvent({ key, code, keyCode: 0, metaKey: false, ctrlKey: false, altKey: false, shiftKey: false, ...held })
 }
 
 describe('key combinations', () => {
