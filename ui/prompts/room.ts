@@ -1,6 +1,7 @@
 import type { Room } from '#ui/core/room.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
 import { fetchAllTags, fetchPromptTagsMap } from '#ui/data/tags/tags.ts'
+import { fillVariables } from './composer/typedVariables.ts'
 import { turnstileHolder } from './turnstiles/library/turnstileHolder.ts'
 
 const studio = () => import('./studio/PromptStudio.vue')
@@ -112,6 +113,7 @@ export const prompts: Room = {
   answers: {
     fetchTags: fetchAllTags,
     fetchTagsOfPrompts: fetchPromptTagsMap,
+    fillVariables,
     startTurnstile: (...args) => import('./turnstiles/queue/keptQueue.ts').then(m => m.startTurnstile(...args)),
   },
 }

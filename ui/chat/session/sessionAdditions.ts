@@ -24,5 +24,7 @@ declare module '#ui/core/room.ts' {
     afterPreset: (presetId: string, splits: ChatSplit[]) => unknown
     /** Puts the steps that a studio or a preset brings into the split's queue. */
     startTurnstile: (splitId: string, turnstile: Turnstile) => unknown
+    /** Puts into the composer's text what was typed beside it for its variables. In a step of a turnstile, those left empty stay: another step may bring their values. */
+    fillVariables: (splitId: string, text: string, isStep?: boolean) => string
   }
 }

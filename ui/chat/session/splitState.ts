@@ -1,19 +1,17 @@
 import { useStreamingFlag } from '#ui/core/conversations/streamingFlag.ts'
 import { clearKeyedStatesOf, useKeyedState } from '#ui/core/keyedState.ts'
+import { answerOf } from '#ui/core/room.ts'
 
 /** States that stay when all else that is kept for a split goes: what was typed, and whether a model answers. */
-const LASTING_STATES = ['text-chat-user-prompt', 'prompt-filling', 'is-streaming-message']
+const LASTING_STATES = ['text-chat-user-prompt', 'prompt-variables', 'is-streaming-message']
 
 /** The composer's text. It outlasts the split's state: what was typed and not sent waits for its conversation to be opened again. */
 export const useSplitPrompt = (splitId: string) => useKeyedState(`text-chat-user-prompt-${splitId}`, () => '')
 
-/** Puts into the composer's text what was typed beside it for its variables. In a step of a turnstile, those left empty stay: another step may bring their values. */
-export const usePromptFilling = (splitId: string) => useKeyedState<(text: string, isStep?: boolean) => string>(`prompt-filling-${splitId}`, () => text => text)
-
 /** Fills the composer's text right before it is sent or becomes a step, and answers it. */
 export function fillPrompt(splitId: string, isStep?: boolean): string {
   const prompt = useSplitPrompt(splitId)
-  return prompt.value = usePromptFilling(splitId).value(prompt.value, isStep)
+  return prompt.value = answerOf('fillVariables')?.(splitId, prompt.value, isStep) ?? prompt.value
 }
 
 /** Something of the split is on its way to a model. */

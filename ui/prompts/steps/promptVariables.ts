@@ -184,6 +184,12 @@ export function validatePromptVariableValues(
   return { valid: missing.length === 0, missing }
 }
 
+/** Fills a text as its form shows it. A field in which nobody wrote was left empty: its placeholder goes, if its name is among the prompt's `own`. That of a required value stays. */
+export function fillPromptVariables(text: string, values: Readonly<PromptVariableValues>, own: readonly string[]): string {
+  const { missing } = validatePromptVariableValues(extractPromptVariables(text), values)
+  return substitutePromptVariables(text, values, ({ name }, placeholder) => own.includes(name) && !missing.includes(name) && !isFieldOfNewsletter(placeholder))
+}
+
 /** What a form begins with. */
 export function defaultPromptVariableValues(variables: readonly PromptVariable[]): PromptVariableValues {
   return Object.fromEntries(variables.flatMap(({ name, defaultValue }) => defaultValue === undefined ? [] : [[name, defaultValue]]))

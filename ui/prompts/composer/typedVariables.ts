@@ -1,0 +1,59 @@
+import type { PromptVariableValues } from '../steps/promptVariables.ts'
+import { computed, watch } from 'vue'
+import { draftOwner, promptDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
+import { tryParseJson } from '#ui/core/json.ts'
+import { useKeyedState } from '#ui/core/keyedState.ts'
+import { useDraft } from '#ui/core/typing/drafts.ts'
+import { fillPromptVariables } from '../steps/promptVariables.ts'
+import { useComposerVariables } from './useComposerVariables.ts'
+
+interface TypedVariables {
+  /** The names of all variables that the form has asked for. */
+  asked: string
+  /** The prompt's own among them, where the text around it may have such placeholders for another program. */
+  own?: string
+  values: PromptVariableValues
+}
+
+const draftOf = (owner: () => string) => useDraft(() => `prompt-variables:${owner()}`)
+
+/** What was typed for the variables of a composer's text: kept where that text is kept, and brought back with the text. */
+export function useTypedVariables(splitId: string) {
+  const owner = () => draftOwner(splitId) ?? ''
+  const text = useDraft(() => promptDraftKey(owner()))
+  const draft = draftOf(owner)
+  const typed = useKeyedState(`prompt-variables-${splitId}`, () => tryParseJson(draft.value) as TypedVariables | null)
+  return computed({
+    get: () => typed.value,
+    set: (now) => {
+      typed.value = now
+      // The text of a preset is not kept: the next conversation must not get its values.
+      draft.value = now && text.value ? JSON.stringify(now) : undefined
+    },
+  })
+}
+
+/** Lets what was typed go with its text: no other text may get that, though it may have variables of the same names. */
+export function followText(splitId: string): void {
+  const typed = useTypedVariables(splitId)
+  const { variables } = useComposerVariables(splitId)
+  watch(() => typed.value !== null && variables.value.length === 0, isOver => isOver && (typed.value = null), { immediate: true })
+  // Once a new conversation is saved, its texts are kept under other names. Setting the values again stores them there, too.
+  watch(() => draftOwner(splitId), (owner, before) => {
+    if (!owner)
+      return
+    if (before)
+      draftOf(() => before).value = undefined
+    typed.value = typed.value && { ...typed.value }
+  })
+}
+
+/** Who typed nothing, or has cancelled, means the placeholders as they stand. */
+export function fillVariables(splitId: string, text: string, isStep = false): string {
+  const typed = useTypedVariables(splitId)
+  if (!typed.value)
+    return text
+  const { asked, own = asked, values } = typed.value
+  typed.value = null
+  return fillPromptVariables(text, values, isStep ? [] : own.split(','))
+}
