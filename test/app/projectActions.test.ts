@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { expect, it } from 'vitest'
+import { placeAtRest } from './placeAtRest.ts'
 import { openWorkspace } from './storedWorkspace.ts'
 
 it('archives the conversations of a project, and takes an exported one into it', async () => {
@@ -64,4 +65,24 @@ it('names all that a selection deletes, and takes neither a held key nor a doubl
   await row('Two').waitFor({ state: 'detached' })
   // The page behind a dialog has no roles until the dialog has gone.
   await expect.poll(() => page.getByRole('treeitem', { name: 'Talk' }).allInnerTexts()).toContain('Talk Three')
+})
+
+it('keeps a menu beside its row', async () => {
+  const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
+    for (let number = 10; number < 60; number++)
+      addConversation({ id: `talk${number}`, title: `Talk ${number}`, model: 'm-ok', chats: { [`chat${number}`]: [{ id: `message${number}`, text: 'Hello there' }] } })
+  }, { path: '/c/t/talk10' })
+  const tree = page.getByRole('tree', { name: 'Conversations' })
+  const row = (name: string) => tree.getByRole('treeitem', { name })
+  await row('Talk 59').waitFor()
+  await tree.evaluate(element => element.scrollTop = 560)
+
+  await row('Talk 35').hover()
+  await row('Talk 35').getByRole('button').click()
+  const topOfMenu = async () => (await page.getByRole('menu').boundingBox())?.y
+  const top = await placeAtRest(page.getByRole('menu'))
+  await page.getByRole('menuitem', { name: 'Rename' }).hover()
+  await row('Talk 34').click({ button: 'right' })
+  await expect.poll(topOfMenu).toBeGreaterThan(top)
 })
