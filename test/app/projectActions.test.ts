@@ -67,7 +67,7 @@ it('names all that a selection deletes, and takes neither a held key nor a doubl
   await expect.poll(() => page.getByRole('treeitem', { name: 'Talk' }).allInnerTexts()).toContain('Talk Three')
 })
 
-it('keeps a menu beside its row', async () => {
+it('keeps a menu beside its row, and the sidebar where it was left', async () => {
   const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
     addProvider(endpoint, ['m-ok'])
     for (let number = 10; number < 60; number++)
@@ -85,4 +85,9 @@ it('keeps a menu beside its row', async () => {
   await page.getByRole('menuitem', { name: 'Rename' }).hover()
   await row('Talk 34').click({ button: 'right' })
   await expect.poll(topOfMenu).toBeGreaterThan(top)
+
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await expect.poll(() => tree.evaluate(element => element.scrollTop)).toBe(560)
 })
