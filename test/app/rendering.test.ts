@@ -169,6 +169,17 @@ it('copies long lines without their width, and stays where the page is', async (
   // Held keys copy more than once before the page is drawn.
   await page.evaluate(() => ['copy', 'copy'].forEach(command => document.execCommand(command)))
   await expect.poll(() => prose().evaluate((element: HTMLElement) => element.style.cssText)).toBe('')
+
+  // A selection may go on below the text, as after Ctrl+A.
+  const [before, after] = await page.locator('main').evaluate((main) => {
+    Object.assign(main.style, { height: '300px', overflow: 'auto' })
+    main.scrollTop = main.scrollHeight
+    const before = main.scrollTop
+    getSelection()!.selectAllChildren(document.body)
+    document.execCommand('copy')
+    return [before, main.scrollTop]
+  })
+  expect(after).toBe(before)
 })
 
 it('copies a dark page in the colours of a light one, and stays dark', async () => {

@@ -120,22 +120,22 @@ function drawTableLines(content: Element): void {
 }
 
 /**
- * Browsers copy the width of the page's lines along, and in a mail they would be as narrow. So the text has none until
- * the page is drawn again. It keeps its height meanwhile: else a chat that stands at its end would jump up.
+ * Browsers copy the width of the page's lines along, and in a mail they would be as narrow. So selected texts have none
+ * until the page is drawn again. Each keeps its height meanwhile: else a chat that stands at its end would jump up.
  */
-function takeOffWidth(selected: Node): void {
-  const element = elementOf(selected)
-  const { style, offsetHeight } = (element?.closest('.prose') ?? element) as HTMLElement
+function takeOffWidth(range: Range): void {
+  const selected = [...document.querySelectorAll<HTMLElement>('.prose')].filter(text => range.intersectsNode(text))
   // A held key copies again before the page is drawn.
-  if (style.getPropertyValue('--container-reading'))
-    return
-  const { minHeight } = style
-  style.setProperty('--container-reading', 'none')
-  style.minHeight = `${offsetHeight}px`
-  requestAnimationFrame(() => {
-    style.removeProperty('--container-reading')
-    style.minHeight = minHeight
+  const texts = selected.filter(({ style }) => !style.minHeight)
+  const heights = texts.map(({ offsetHeight }) => offsetHeight)
+  texts.forEach(({ style }, index) => {
+    style.setProperty('--container-reading', 'none')
+    style.minHeight = `${heights[index]}px`
   })
+  requestAnimationFrame(() => texts.forEach(({ style }) => {
+    style.removeProperty('--container-reading')
+    style.minHeight = ''
+  }))
 }
 
 export function copySelectedText(event: ClipboardEvent): void {
@@ -144,11 +144,12 @@ export function copySelectedText(event: ClipboardEvent): void {
   if (!event.clipboardData || event.defaultPrevented || !selection || selection.isCollapsed || isInField)
     return
   const { content, numbers } = selectedContent(selection)
-  const around = selection.getRangeAt(0).commonAncestorContainer
+  const range = selection.getRangeAt(0)
+  const around = range.commonAncestorContainer
   const cells = elementOf(around)?.closest('td, th') ? [content] : [...content.querySelectorAll('td, th')]
   const hasNumbers = numbers.length > 0 || cells.some(isNegative) || codesIn(content).length > 0
   if (!hasNumbers && !content.querySelector(SPECIAL) && !FROM_RIGHT.test(content.textContent)) {
-    takeOffWidth(around)
+    takeOffWidth(range)
     if (isPageDark())
       showInLight(around)
     return
