@@ -51,7 +51,8 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
 
   await composer.press('ControlOrMeta+a')
   await write('greet')
-  await composer.press('Enter')
+  await page.getByRole('button', { name: 'extra add-ons' }).click()
+  await page.keyboard.press('Enter')
   await page.getByRole('article').getByText('Grüße').waitFor()
 
   await write('work')

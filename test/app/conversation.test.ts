@@ -30,6 +30,7 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   const notice = page.getByText('This conversation is archived.')
   await notice.waitFor()
   await page.getByPlaceholder('Write a message').fill('Still there?')
+  await page.getByRole('button', { name: 'Show extra add-ons' }).click()
   await page.keyboard.press('Enter')
   await notice.waitFor({ state: 'detached' })
   await page.getByRole('treeitem', { name: 'Old talk' }).first().waitFor()

@@ -1,0 +1,23 @@
+import { useEventListener } from '@vueuse/core'
+
+/**
+ * A click leaves the focus on its button, also once what the button has opened is closed again. As long as there is text, the keys
+ * that would press the button again go on with the text instead. Who walks to a button by keyboard presses it as ever.
+ */
+export function useKeysAfterClick(area: () => HTMLElement | null | undefined, hasText: () => boolean, write: (event: KeyboardEvent) => void): void {
+  /** The area was used by mouse last. */
+  let isPointing = false
+  useEventListener(area, 'pointerdown', () => {
+    isPointing = true
+  }, { capture: true })
+  // Menu buttons act on the key themselves, so it must not reach them.
+  useEventListener(area, 'keydown', (event) => {
+    const { key, target } = event
+    if (key === 'Tab' || key.startsWith('Arrow'))
+      isPointing = false
+    if (!isPointing || !hasText() || !['Enter', ' ', 'Backspace'].includes(key) || !(target instanceof HTMLButtonElement))
+      return
+    event.stopPropagation()
+    write(event)
+  }, { capture: true })
+}
