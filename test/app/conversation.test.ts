@@ -119,6 +119,11 @@ it('leads into the open new conversation, with all that stands there, when anoth
     await expect.poll(() => page.evaluate(() => document.activeElement?.matches('[data-composer]')), { message: time }).toBe(true)
     expect(await fields.nth(1).inputValue()).toBe('Half a thought')
   }
+  // After a look elsewhere one writes on in the same chat.
+  await page.keyboard.press('Control+,')
+  await page.waitForURL('**/settings/**')
+  await page.goBack()
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value)).toBe('Half a thought')
 })
 
 it('begins a new conversation where the address names one that is not in this workspace', async () => {
@@ -318,16 +323,15 @@ it('lets one scroll on from a message that one has jumped to where it was folded
   await expect.poll(async () => (await reply.boundingBox())!.y).toBeLessThan(page.viewportSize()!.height)
 })
 
-it('keeps the place in a chat that shows only once one turns to it', async () => {
+it('shows the chat that one used last, and the place in it, where only one has room', async () => {
   const messages = (chat: string) => Array.from({ length: 12 }, (_, index) => ({ id: `${chat}${index}`, parent: index ? `${chat}${index - 1}` : undefined, text: long }))
   const { page } = await openWorkspace(({ addConversation }) => {
     addConversation({ id: 'pair', title: 'Pair', model: 'm-ok', chats: { x: messages('x'), y: messages('y') } })
     addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { s: [{ id: 's1', text: 'Hi' }] } })
   }, { path: '/c/t/pair' })
   await page.setViewportSize({ width: 700, height: 900 })
-  const second = page.getByRole('tab', { name: '2' })
   const message = page.locator('#message-y6')
-  await second.click()
+  await page.getByRole('tab', { name: '2' }).click()
   await page.locator('#message-y11 .prose').waitFor()
   await page.mouse.move(350, 400)
   await page.mouse.wheel(0, -2000)
@@ -335,11 +339,8 @@ it('keeps the place in a chat that shows only once one turns to it', async () =>
   for (const title of ['Short talk', 'Pair']) {
     await page.keyboard.press('Control+b')
     await page.getByRole('treeitem', { name: title }).first().click()
-    await page.locator(title === 'Pair' ? '#message-x11 .prose' : '#message-s1 .prose').waitFor()
+    await page.locator(title === 'Pair' ? '#message-y6 .prose' : '#message-s1 .prose').waitFor()
   }
-  // The user reads the first chat for a while.
-  await page.waitForTimeout(1000)
-  await second.click()
   await expect.poll(async () => Math.abs((await message.boundingBox())!.y - place)).toBeLessThan(4)
 })
 

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { attendedSplitId } from '#ui/chat/page/useSplitShortcuts.ts'
+import { attendTo } from '#ui/chat/page/useSplitShortcuts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 import { useOpeningPrompt } from './useOpeningPrompt.ts'
@@ -17,8 +17,8 @@ it('takes over into a new split what is written where the user is, also when oth
   onTestFinished(() => scope.stop())
   scope.run(() => [first, second].forEach(id => useOpeningPrompt(id, ref(false))))
   useSplitPrompt(first).value = 'Tidy up'
-  attendedSplitId.value = first
+  attendTo(first)
   expect(session.promptHolds.get((await session.addNewSplit()).id)).toBe('Tidy up')
-  attendedSplitId.value = second
+  attendTo(second)
   expect(session.promptHolds.get((await session.addNewSplit()).id)).toBeUndefined()
 })

@@ -14,12 +14,18 @@ const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=co
 /** All but the open system prompt, which belongs to its split and has no `data-state`. */
 const OVERLAYS = '[role=dialog][data-state], [role=menu]'
 
-export const attendedSplitId = ref<string>()
+/** The splits that have had the user's attention, the last one at the end. */
+const attendedIds = ref<string[]>([])
 
-/** The split that had the user's attention last. Keys that are pressed outside of fields act on it. */
+export function attendTo(splitId: string): void {
+  attendedIds.value = [...attendedIds.value.filter(id => id !== splitId), splitId]
+}
+
+/** The visible split that had the user's attention last. Keys that are pressed outside of fields act on it. */
 export function attendedSplit(): ChatSplit | undefined {
   const { visibleSplits } = useActiveTextConversationSession()
-  return visibleSplits.find(({ id }) => id === attendedSplitId.value) ?? visibleSplits[0]
+  const turnOf = ({ id }: ChatSplit) => attendedIds.value.indexOf(id)
+  return visibleSplits.toSorted((a, b) => turnOf(b) - turnOf(a))[0]
 }
 
 /** Keys that act on one of the conversation's splits: the one that had the user's attention last. */
@@ -31,7 +37,7 @@ export function useSplitShortcuts() {
   useEventListener(document, ['focusin', 'pointerdown'], ({ target }) => {
     const split = target instanceof Element && target.closest('[id^="split-"]:not([role="tab"])')
     if (split)
-      attendedSplitId.value = split.id.slice('split-'.length)
+      attendTo(split.id.slice('split-'.length))
   })
 
   // What is typed or pasted outside of a text field goes to the composer. The brackets walk between branches, a space scrolls.
