@@ -72,6 +72,9 @@ export function useDropTarget(ownerId: string, target: Ref<HTMLElement | null>) 
     if (!takes(event) || event.altKey)
       return
     event.preventDefault()
+    // What is typed next is about the files.
+    if (!target.value?.contains(document.activeElement))
+      target.value?.querySelector<HTMLElement>('[data-composer]')?.focus()
     void takerOfDrops(ownerId)!(ownerId, { files: [...event.dataTransfer!.files], links: linksOfDrop(event.dataTransfer!) })
   })
   return { isDraggedOver: computed(() => depth.value > 0) }
