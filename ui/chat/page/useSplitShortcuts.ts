@@ -1,6 +1,7 @@
 import type { ChatSplit } from '../session/chatSplit.ts'
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, ref, watch } from 'vue'
+import { isMacPlatform } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { isOverlayOpen } from '#ui/core/page/attention.ts'
@@ -43,8 +44,11 @@ export function useSplitShortcuts() {
   // What is typed or pasted outside of a text field goes to the composer. The brackets walk between branches, a space scrolls.
   useEventListener(document, 'keydown', (event) => {
     const { key, ctrlKey, metaKey, altKey, defaultPrevented } = event
-    const isText = ctrlKey || metaKey ? latinKey(event).toLowerCase() === 'v' : key.length === 1 && !/[\s[\]]/.test(key)
-    if (isText && !altKey && !defaultPrevented && !document.activeElement?.closest(TAKES_LETTERS) && !isOverlayOpen())
+    const isCommand = ctrlKey || metaKey
+    const isText = isCommand ? latinKey(event).toLowerCase() === 'v' : key.length === 1 && !/[\s[\]]/.test(key)
+    // On a Mac many keyboards type signs such as "@" with Option.
+    const isOther = altKey && (isCommand || !isMacPlatform)
+    if (isText && !isOther && !defaultPrevented && !document.activeElement?.closest(TAKES_LETTERS) && !isOverlayOpen())
       document.getElementById(attendedSplit()?.id ?? '')?.focus()
   })
 
