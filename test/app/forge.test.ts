@@ -90,7 +90,9 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
 
   await document.getByText('Radio', { exact: true }).click()
   await page.keyboard.press('End')
-  await page.keyboard.type(' on channel 4')
+  await page.keyboard.type(' on channel')
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  await page.keyboard.type(' 4')
   // Unsaved text survives a reload, down to the last letter.
   await page.reload()
   await document.getByText('Radio on channel 4').waitFor()
