@@ -1,12 +1,26 @@
 import type { Editor } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
+import { TextSelection } from '@tiptap/pm/state'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError } from '#ui/core/notices/toast.ts'
+
+/** Into the text at this place, or the next one: the first letter would replace a selected picture or line. */
+function setCaret(tr: Transaction, position: number): Transaction {
+  const place = tr.doc.resolve(position)
+  return tr.setSelection(TextSelection.between(place, place))
+}
 
 /** What is done to the block at a place of the document. */
 export function buildForgeBlockMenu(editor: Editor, position: () => number): MenuItem[] {
   const block = () => ({ from: position(), node: editor.state.doc.nodeAt(position())! })
 
+  /** Undo leads back to where the caret stood before the change. */
+  function enterBlock(): void {
+    const { view, state } = editor
+    view.dispatch(setCaret(state.tr, position() + 1))
+    view.focus()
+  }
   function clearFormatting(): void {
     const { from, node } = block()
     const chain = editor.chain().setTextSelection({ from: from + 1, to: from + node.nodeSize - 1 }).unsetAllMarks()
@@ -21,11 +35,13 @@ export function buildForgeBlockMenu(editor: Editor, position: () => number): Men
   }
   function duplicate(): void {
     const { from, node } = block()
+    enterBlock()
     editor.view.dispatch(editor.state.tr.insert(from + node.nodeSize, node).setMeta('hideDragHandle', true))
   }
   function remove(): void {
     const { from, node } = block()
-    editor.view.dispatch(editor.state.tr.delete(from, from + node.nodeSize).setMeta('hideDragHandle', true))
+    enterBlock()
+    editor.view.dispatch(setCaret(editor.state.tr.delete(from, from + node.nodeSize), from).setMeta('hideDragHandle', true))
   }
 
   return [
