@@ -245,6 +245,12 @@ it('goes on at the keyboard after a rewrite, with the caret where one writes', a
   await writer.getByRole('group').getByText('You said').waitFor()
   await writer.getByRole('button', { name: 'Discard' }).click()
 
+  // A list that an empty line has split is whole again without it.
+  await document.getByText('Badge', { exact: true }).click()
+  for (const key of ['End', 'Enter', 'Enter', 'Backspace'])
+    await page.keyboard.press(key)
+  expect(await document.getByRole('list').first().getByRole('listitem').allTextContents()).toEqual(['Badge', 'Radio'])
+
   // Outside of the document these keys fold the sidebar and open a split.
   await document.getByText('Badge', { exact: true }).dblclick()
   await page.keyboard.press('Control+b')

@@ -1,5 +1,6 @@
+import type { Command } from '@tiptap/core'
 import { Node } from '@tiptap/core'
-import { Plugin } from '@tiptap/pm/state'
+import { Plugin, Selection } from '@tiptap/pm/state'
 
 const findBox = (item: HTMLElement) => item.querySelector<HTMLInputElement>(':scope > input[type=checkbox], :scope > p:first-child > input[type=checkbox]')
 
@@ -10,6 +11,20 @@ function boxesOfSigns(html: string): string {
   return html.includes('data-pm-slice')
     ? html
     : html.replace(SIGN_OF_ITEM, (_, start: string, sign: string) => `${start}<input type="checkbox"${sign === '☑' ? ' checked' : ''}>`)
+}
+
+/** Deletes the empty line that has split a list. Only halves of one list share the object of their attributes: lists that were written as two stay two. */
+const joinHalves: Command = ({ tr }) => {
+  const { $from, empty } = tr.selection
+  if (!empty || $from.parent.content.size > 0)
+    return false
+  const [start, end] = [$from.before(), $from.after()]
+  const [above, below] = [tr.doc.resolve(start).nodeBefore, tr.doc.resolve(end).nodeAfter]
+  if (above?.firstChild?.type.name !== 'listItem' || above.attrs !== below?.attrs)
+    return false
+  tr.delete(start, end).join(start)
+  tr.setSelection(Selection.near(tr.doc.resolve(start - 1), -1)).scrollIntoView()
+  return true
 }
 
 /** A line of a list. With a box it is a task. */
@@ -31,6 +46,7 @@ export const listItem = Node.create({
   addKeyboardShortcuts() {
     return {
       'Enter': () => this.editor.commands.splitListItem(this.name),
+      'Backspace': () => this.editor.commands.undoInputRule() || this.editor.commands.command(joinHalves),
       'Tab': () => this.editor.commands.sinkListItem(this.name),
       'Shift-Tab': () => this.editor.commands.liftListItem(this.name),
       'Mod-Enter': () => {

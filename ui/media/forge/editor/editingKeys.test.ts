@@ -1,0 +1,29 @@
+// @vitest-environment happy-dom
+import { Editor } from '@tiptap/core'
+import { expect, it, onTestFinished } from 'vitest'
+import { forgeExtensions } from './forgeExtensions.ts'
+
+/** The document after these keys. A "|" marks the caret, and two the selected text. */
+function press(marked: string, keys: string[]): string {
+  const editor = new Editor({ extensions: forgeExtensions(() => ''), content: marked, injectCSS: false })
+  onTestFinished(() => editor.destroy())
+  const ends: number[] = []
+  editor.state.doc.descendants((node, position) => void [...node.text ?? ''].forEach((sign, index) => sign === '|' && ends.push(position + index - ends.length)))
+  for (const end of ends)
+    editor.view.dispatch(editor.state.tr.delete(end, end + 1))
+  editor.commands.setTextSelection({ from: ends[0]!, to: ends.at(-1)! })
+  for (const name of keys) {
+    const event = new KeyboardEvent('keydown', { key: name.replace('Shift+', ''), shiftKey: name.startsWith('Shift+') })
+    editor.view.someProp('handleKeyDown', handle => handle(editor.view, event))
+  }
+  return editor.getHTML().replaceAll(/<\/?p>/g, '')
+}
+
+const SPLIT = ['Enter', 'Enter', 'Backspace']
+
+it.each([
+  ['joins the halves of a list', '<ol><li>One|</li><li>Two</li></ol>', SPLIT, '<ol><li>One</li><li>Two</li></ol>'],
+  ['leaves two lists apart that were two', '<ol><li>One|</li></ol><ol><li>Two</li></ol>', SPLIT, '<ol><li>One</li></ol><ol><li>Two</li></ol>'],
+])('%s', (_, document, keys, after) => {
+  expect(press(document, keys)).toBe(after)
+})
