@@ -24,6 +24,12 @@ const SPLIT = ['Enter', 'Enter', 'Backspace']
 it.each([
   ['joins the halves of a list', '<ol><li>One|</li><li>Two</li></ol>', SPLIT, '<ol><li>One</li><li>Two</li></ol>'],
   ['leaves two lists apart that were two', '<ol><li>One|</li></ol><ol><li>Two</li></ol>', SPLIT, '<ol><li>One</li></ol><ol><li>Two</li></ol>'],
+  ['indents where the caret is', '<pre><code>a|b</code></pre>', ['Tab'], '<pre><code>a    b</code></pre>'],
+  ['indents whole lines', '<pre><code>a\nb |c\n\nd|\ne</code></pre>', ['Tab'], '<pre><code>a\n    b c\n\n    d\ne</code></pre>'],
+  ['leaves out the line in which nothing is selected', '<pre><code>|a\n|b</code></pre>', ['Tab'], '<pre><code>    a\nb</code></pre>'],
+  ['takes back as much as there is', '<pre><code>      a |b\n  c|</code></pre>', ['Shift+Tab'], '<pre><code>  a b\nc</code></pre>'],
+  ['takes no text into the code', '<pre><code>a|b</code></pre><p>c|d</p>', ['Tab'], '<pre><code>ab</code></pre>cd'],
+  ['moves code within an item, and not the item', '<ol><li>One</li><li>Two<pre><code>|a</code></pre></li></ol>', ['Tab', 'Tab', 'Shift+Tab'], '<ol><li>One</li><li>Two<pre><code>    a</code></pre></li></ol>'],
 ])('%s', (_, document, keys, after) => {
   expect(press(document, keys)).toBe(after)
 })

@@ -7,6 +7,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { forgeWriter } from '../rewrite/forgeWriter.ts'
 import { blockDirections } from './blockDirections.ts'
 import { codeColours } from './codeColours.ts'
+import { codeIndentation } from './codeIndentation.ts'
 import { formula, picture, readings, shifted } from './inlineParts.ts'
 import { listItem } from './listItem.ts'
 import { placeholders } from './placeholders.ts'
@@ -93,8 +94,11 @@ export function forgeExtensions(codeTheme: () => string): AnyExtension[] {
     Extension.create({ name: 'rewriting', addProseMirrorPlugins: () => [rewrittenRangePlugin()] }),
     // In code, which has no formats, these keys must not run the program's shortcuts.
     Extension.create({ name: 'formatKeys', priority: 1, addKeyboardShortcuts: () => ({ 'Mod-b': () => true, 'Mod-Shift-s': () => true }) }),
+    // Where a line of a list can go no deeper, the next words still belong to the line.
+    Extension.create({ name: 'tabInLists', priority: 1, addKeyboardShortcuts: () => ({ Tab: ({ editor }) => editor.isActive('listItem') }) }),
     forgeSlashCommands,
     codeMeta,
+    codeIndentation,
     softBreaks,
     blockDirections,
     codeColours(codeTheme),
