@@ -49,6 +49,7 @@ describe('application menu', () => {
     ['a French keyboard has Q in the place of A', { key: 'q', code: 'KeyA' }, 'end'],
     ['a Russian keyboard types another letter', { key: 'й', code: 'KeyQ' }, 'end'],
     ['another layout has a sign in the place of Q', { key: '\'', code: 'KeyQ' }, undefined],
+    ['a Hebrew keyboard has "/" on the key of Q', { key: '/', code: 'KeyQ', keyCode: 81 }, undefined],
     ['another layout has a letter in the place of a sign', { key: 'V', code: 'Period', shiftKey: true }, undefined],
   ])('knows a key when %s', (_, press, expected) => {
     const keys: MenuTemplate = [...template, { label: 'File', items: [{ kind: 'command', id: 'end', label: 'End', accelerator: 'Ctrl+Q' }] }]
