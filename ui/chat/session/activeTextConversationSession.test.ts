@@ -131,10 +131,15 @@ it('keeps for no other conversation what was written before a vapor one and sent
   split.prompt = 'Secret'
   const waiting = useDraft(() => promptDraftKey('new'))
   expect(waiting.value).toBe('Secret')
+  const values = useDraft(() => 'prompt-variables:new')
+  values.value = 'typed for its variables'
   session.startTransientConversation({ isVapor: true })
   const vapor = await world.openSplit(session.availableSplits[0]!.id)
   expect(await vapor.submitAndSync({ prompt: vapor.prompt })).toBe(true)
   await vi.waitFor(() => expect(waiting.value).toBeUndefined())
+  session.startTransientConversation({})
+  scope.run(() => useStoredPrompt(session.availableSplits[0]!.id))
+  expect(values.value).toBeUndefined()
 })
 
 it('keeps what was typed and not sent until its conversation opens again', async () => {

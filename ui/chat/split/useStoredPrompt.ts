@@ -101,6 +101,9 @@ export function useStoredPrompt(splitId: string): void {
       return
     }
     prompt.value = draft.value ?? ''
+    // The text may have been sent elsewhere. The next one must not get what was typed for its variables.
+    if (!draft.value)
+      useDraft(() => `prompt-variables:${now}`).value = undefined
     if (now === 'new' && keptFiles)
       void bringBack(keptFiles)
   }, { immediate: true, flush: 'sync' })
