@@ -61,6 +61,7 @@ export function useChatNavigation(
   }
 
   async function forceScrollToBottom(behavior: ScrollBehavior = 'auto'): Promise<void> {
+    letGo(scrollContainer.value)
     // The end of a growing list moves on during the scrolling.
     shouldScrollToBottomOnStream.value = true
     isNavigating.value = false
@@ -108,6 +109,7 @@ export function useChatNavigation(
   /** A jump to a message: for a moment nothing else moves the list. */
   function beginNavigation(): void {
     stopFollowingBottom()
+    letGo(scrollContainer.value)
     isNavigating.value = true
     clearTimeout(navigationTimer)
     navigationTimer = setTimeout(() => isNavigating.value = false, NAVIGATION_MS)
