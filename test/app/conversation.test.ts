@@ -91,6 +91,11 @@ it('ends a selection at the edge of the chat when the pointer has left it', asyn
   const selected = await page.evaluate(() => String(getSelection()))
   expect(selected).not.toBe('')
   expect(long).toContain(selected)
+
+  // Three clicks select a whole paragraph, up to what follows behind the chat.
+  await open('short')
+  await page.locator('#message-s2 .prose p').click({ clickCount: 3, position: { x: 5, y: 10 } })
+  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Hello')
 })
 
 it('stays with what one has opened where all messages fit into the window', async () => {
