@@ -49,18 +49,22 @@ it('takes a conversation out of the archive when one goes on with it, and leaves
   const arrow = (id: string, name: string) => page.locator(`#message-${id}`).getByRole('button', { name })
   await page.locator('#message-b3').evaluate(message => message.scrollIntoView({ block: 'center' }))
   const place = await placeAtRest(arrow('b2', 'Next branch'))
-  await arrow('b2', 'Next branch').click()
-  await expect.poll(async () => Math.abs((await arrow('b2b', 'Previous branch').boundingBox())!.y - place)).toBeLessThan(2)
+  const arrows = { b2: arrow('b2', 'Next branch'), b2b: arrow('b2b', 'Previous branch') }
+  // Also on the way back, to a message whose height is known by now.
+  for (const [from, to] of [['b2', 'b2b'], ['b2b', 'b2'], ['b2', 'b2b']] as const) {
+    await arrows[from].click()
+    await expect.poll(async () => Math.abs((await arrows[to].boundingBox())!.y - place)).toBeLessThan(2)
+  }
 
   // The message also keeps its place after a look at another conversation.
   for (const title of ['Short talk', 'Forked talk']) {
     await page.getByRole('treeitem', { name: title }).first().click()
     await page.locator(title === 'Short talk' ? '#message-s2 .prose' : '#message-b2b .prose').waitFor()
   }
-  expect(Math.abs(await placeAtRest(arrow('b2b', 'Previous branch')) - place)).toBeLessThan(4)
+  expect(Math.abs(await placeAtRest(arrows.b2b) - place)).toBeLessThan(4)
   await page.reload()
   await page.locator('#message-b2b .prose').waitFor()
-  expect(Math.abs(await placeAtRest(arrow('b2b', 'Previous branch')) - place)).toBeLessThan(4)
+  expect(Math.abs(await placeAtRest(arrows.b2b) - place)).toBeLessThan(4)
 })
 
 it('puts the whole conversation on paper, dark on white, and nothing around it', async () => {

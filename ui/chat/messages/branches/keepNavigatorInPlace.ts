@@ -10,13 +10,9 @@ export function keepNavigatorInPlace(navigator: Element, nextMessageId: string):
   const place = Math.min(message.getBoundingClientRect().bottom, edge)
 
   function findPlace(): number | undefined {
-    const next = document.getElementById(`message-${nextMessageId}`)
-    // A message's text comes a moment later than its frame.
-    if (!next?.querySelector('.message-actions') || next.querySelector('.prose:empty'))
-      return undefined
-    const { bottom } = next.getBoundingClientRect()
+    const bottom = document.getElementById(`message-${nextMessageId}`)?.getBoundingClientRect().bottom
     // If both messages end below the edge, the arrows stay at the edge.
-    return place < edge || bottom < edge ? bottom : undefined
+    return bottom !== undefined && (place < edge || bottom < edge) ? bottom : undefined
   }
   holdInPlace(message, findPlace, place)
 }
