@@ -11,6 +11,10 @@ async function openProgram(): Promise<{ page: Page, open: (conversationId: strin
     addProvider(endpoint, ['m-ok'])
     addConversation({ id: 'old', title: 'Old talk', model: 'm-ok', archivedAt: '2026-01-01 10:00:00', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
     addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { s: [{ id: 's1', text: 'Hi' }, { id: 's2', parent: 's1', text: 'Hello' }] } })
+    addConversation({ id: 'paired', title: 'Paired talk', model: 'm-ok', chats: {
+      c: [{ id: 'c1', text: 'Hi' }],
+      d: [{ id: 'd1', text: 'Hi' }, { id: 'd2', parent: 'd1', text: `${long}\n\n`.repeat(8) }],
+    } })
     addConversation({ id: 'forked', title: 'Forked talk', model: 'm-ok', chats: { b: [
       { id: 'b1', text: long },
       { id: 'b2', parent: 'b1', text: long },
@@ -100,6 +104,21 @@ it('ends a selection at the edge of the chat when the pointer has left it', asyn
   await open('short')
   await page.locator('#message-s2 .prose p').click({ clickCount: 3, position: { x: 5, y: 10 } })
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Hello')
+})
+
+it('leaves chats side by side where one reads them while one looks elsewhere', async () => {
+  const { page, open } = await openProgram()
+  await page.setViewportSize({ width: 1000, height: 900 })
+  await open('paired')
+  const last = page.locator('#message-d2 .prose p').last()
+  await last.waitFor()
+  await page.locator('.on-paper').last().hover()
+  await page.mouse.wheel(0, -1500)
+  const place = await placeAtRest(last)
+  for (const title of ['Short talk', 'Paired talk'])
+    await page.getByRole('treeitem', { name: title }).first().click()
+  await last.waitFor()
+  expect(Math.abs(await placeAtRest(last) - place)).toBeLessThan(4)
 })
 
 it('stays with what one has opened where all messages fit into the window', async () => {
