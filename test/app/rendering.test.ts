@@ -116,6 +116,14 @@ it('copies selected text with formulas as their source and with folded code', as
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toMatch(/^Let \$x\^2\$ be\.\n+one\(\)\n\n\ntwo\(\)\n+The end$/)
 })
 
+function readClipboard(): Promise<{ text: string, html: string }> {
+  return page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read()
+    const read = async (type: string) => (await item!.getType(type)).text()
+    return { text: await read('text/plain'), html: await read('text/html') }
+  })
+}
+
 /** Selects from the first text to the second, and answers what was copied. */
 async function copy(first: string, last: string): Promise<{ text: string, html: string }> {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
@@ -128,11 +136,7 @@ async function copy(first: string, last: string): Promise<{ text: string, html: 
     getSelection()!.setBaseAndExtent(start!, start!.data.indexOf(first!), end!, end!.data.indexOf(last!) + last!.length)
   }, [first, last])
   await page.keyboard.press('Control+c')
-  return page.evaluate(async () => {
-    const [item] = await navigator.clipboard.read()
-    const read = async (type: string) => (await item!.getType(type)).text()
-    return { text: await read('text/plain'), html: await read('text/html') }
-  })
+  return readClipboard()
 }
 
 it.each([
@@ -168,7 +172,7 @@ it('copies long lines without their width, and stays where the page is', async (
   expect(await page.evaluate(() => scrollY)).toBe(place)
   // Held keys copy more than once before the page is drawn.
   await page.evaluate(() => ['copy', 'copy'].forEach(command => document.execCommand(command)))
-  await expect.poll(() => prose().evaluate((element: HTMLElement) => element.style.cssText)).toBe('')
+  await expect.poll(() => prose().evaluate(element => element.getAnimations().length)).toBe(0)
 
   // A selection may go on below the text, as after Ctrl+A.
   const [before, after] = await page.locator('main').evaluate((main) => {
@@ -180,6 +184,7 @@ it('copies long lines without their width, and stays where the page is', async (
     return [before, main.scrollTop]
   })
   expect(after).toBe(before)
+  expect((await readClipboard()).html).not.toContain('min-height')
 })
 
 it('copies a dark page in the colours of a light one, and stays dark', async () => {

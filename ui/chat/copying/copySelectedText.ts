@@ -124,18 +124,11 @@ function drawTableLines(content: Element): void {
  * until the page is drawn again. Each keeps its height meanwhile: else a chat that stands at its end would jump up.
  */
 function takeOffWidth(range: Range): void {
-  const selected = [...document.querySelectorAll<HTMLElement>('.prose')].filter(text => range.intersectsNode(text))
-  // A held key copies again before the page is drawn.
-  const texts = selected.filter(({ style }) => !style.minHeight)
-  const heights = texts.map(({ offsetHeight }) => offsetHeight)
-  texts.forEach(({ style }, index) => {
-    style.setProperty('--container-reading', 'none')
-    style.minHeight = `${heights[index]}px`
-  })
-  requestAnimationFrame(() => texts.forEach(({ style }) => {
-    style.removeProperty('--container-reading')
-    style.minHeight = ''
-  }))
+  const texts = [...document.querySelectorAll<HTMLElement>('.prose')].filter(text => range.intersectsNode(text))
+  const heights = texts.map(({ offsetHeight }) => `${offsetHeight}px`)
+  // Browsers copy styles of elements along, too, but no animations.
+  const changes = texts.map((text, index) => text.animate({ '--container-reading': 'none', 'minHeight': heights[index]! }, { fill: 'forwards' }))
+  requestAnimationFrame(() => changes.forEach(change => change.cancel()))
 }
 
 export function copySelectedText(event: ClipboardEvent): void {
