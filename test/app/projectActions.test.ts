@@ -87,7 +87,11 @@ it('keeps a menu beside its row, and the sidebar where it was left', async () =>
   await expect.poll(topOfMenu).toBeGreaterThan(top)
 
   await page.keyboard.press('Escape')
+  const end = await tree.evaluate((element) => {
+    element.scrollTop = element.scrollHeight
+    return element.scrollTop
+  })
   await page.getByRole('button', { name: 'Settings' }).click()
   await page.getByRole('button', { name: 'Back', exact: true }).click()
-  await expect.poll(() => tree.evaluate(element => element.scrollTop)).toBe(560)
+  await expect.poll(() => tree.evaluate(element => element.scrollTop)).toBe(end)
 })

@@ -22,13 +22,15 @@ const sidebarEntries = () => railEntries().filter(({ sidebarEntry }) => !sidebar
 
 const isEntryShown = ({ desktopOnly }: FooterEntry): boolean => !desktopOnly || isRunningAsApp
 
+/** Known from one page to the next: rows that come late would take their room from the list above, which would lose its place. */
+const wells = ref<Record<Well, string[]>>({ visible: [], hidden: [] })
+const isHiddenExpanded = ref(false)
+
 /** The sidebar's list of areas as the user arranged it: a well that always shows, and one that folds away. */
 export function useShellFooterNav(entries: FooterEntry[] = sidebarEntries()) {
   const settings = useSettingsStore()
   const knownIds = entries.map(({ id }) => id)
   const shownIds = entries.filter(isEntryShown).map(({ id }) => id)
-  const wells = ref<Record<Well, string[]>>({ visible: [], hidden: [] })
-  const isHiddenExpanded = ref(false)
   const isReady = ref(false)
   const inOrder = createOrder()
 
