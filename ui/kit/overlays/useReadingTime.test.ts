@@ -21,6 +21,10 @@ it('a question hears no Enter before it can have been read, and then the next on
   /** Whether the key presses the button. */
   const press = (key: string) => accept.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
   expect(press('Enter')).toBe(false)
+  // The time in a hidden window does not count.
+  const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  await vi.advanceTimersByTimeAsync(1000)
+  isHidden.mockRestore()
   await vi.advanceTimersByTimeAsync(400)
   expect([press('Enter'), document.activeElement === accept]).toEqual([false, true])
   await vi.advanceTimersByTimeAsync(100)

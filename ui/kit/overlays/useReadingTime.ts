@@ -12,7 +12,8 @@ export function useReadingTime(question: () => unknown = () => true): () => bool
   watch(question, (_, before, onCleanup) => {
     shownFor = 0
     const counting = setInterval(() => {
-      shownFor += STEP
+      // Nobody reads in a hidden window.
+      shownFor += document.hidden ? 0 : STEP
       if (hasBeenShown())
         clearInterval(counting)
     }, STEP)
