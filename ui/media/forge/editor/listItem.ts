@@ -13,17 +13,22 @@ function boxesOfSigns(html: string): string {
     : html.replace(SIGN_OF_ITEM, (_, start: string, sign: string) => `${start}<input type="checkbox"${sign === '☑' ? ' checked' : ''}>`)
 }
 
-/** Deletes the empty line that has split a list. Only halves of one list share the object of their attributes: lists that were written as two stay two. */
+/** Joins a line that has split a list to the item above, and the halves with it. Only halves of one list share the object of their attributes: lists that were written as two stay two. */
 const joinHalves: Command = ({ tr }) => {
   const { $from, empty } = tr.selection
-  if (!empty || $from.parent.content.size > 0)
+  // Within an item, the editor makes such a line an item of the list.
+  if (!empty || !$from.parent.isTextblock || $from.parentOffset > 0 || $from.node(-1).type.name === 'listItem')
     return false
   const [start, end] = [$from.before(), $from.after()]
   const [above, below] = [tr.doc.resolve(start).nodeBefore, tr.doc.resolve(end).nodeAfter]
   if (above?.firstChild?.type.name !== 'listItem' || above.attrs !== below?.attrs)
     return false
-  tr.delete(start, end).join(start)
-  tr.setSelection(Selection.near(tr.doc.resolve(start - 1), -1)).scrollIntoView()
+  const { $head } = Selection.near(tr.doc.resolve(start - 1), -1)
+  // Text goes on in the item's text, but not in its code or table.
+  if ($from.parent.content.size > 0 && ($head.parent.type !== $from.parent.type || $head.node(-1).type.name !== 'listItem'))
+    return false
+  tr.delete(start, end).join(start).insert($head.pos, $from.parent.content)
+  tr.setSelection(Selection.near(tr.doc.resolve($head.pos), -1)).scrollIntoView()
   return true
 }
 
