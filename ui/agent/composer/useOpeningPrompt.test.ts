@@ -1,9 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, ref } from 'vue'
 import { startChatWorld } from '#test/chatWorld.ts'
-import { attendTo } from '#ui/chat/page/useSplitShortcuts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
+import { attendTo } from '#ui/core/page/attention.ts'
 import { useOpeningPrompt } from './useOpeningPrompt.ts'
 
 it('takes over into a new split what is written where the user is, also when others stand between', async () => {

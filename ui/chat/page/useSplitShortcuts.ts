@@ -4,7 +4,7 @@ import { onScopeDispose, ref, watch } from 'vue'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
-import { isOverlayOpen } from '#ui/core/page/attention.ts'
+import { attendTo, isOverlayOpen, lastAttended } from '#ui/core/page/attention.ts'
 import { useUiFlags } from '#ui/core/page/uiFlags.ts'
 import { keyOfCode, latinKey } from '#ui/core/typing/keyBinding.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
@@ -15,18 +15,9 @@ const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=co
 /** All but the open system prompt, which belongs to its split and has no `data-state`. */
 const OVERLAYS = '[role=dialog][data-state], [role=menu]'
 
-/** The splits that have had the user's attention, the last one at the end. */
-const attendedIds = ref<string[]>([])
-
-export function attendTo(splitId: string): void {
-  attendedIds.value = [...attendedIds.value.filter(id => id !== splitId), splitId]
-}
-
 /** The visible split that had the user's attention last. Keys that are pressed outside of fields act on it. */
 export function attendedSplit(): ChatSplit | undefined {
-  const { visibleSplits } = useActiveTextConversationSession()
-  const turnOf = ({ id }: ChatSplit) => attendedIds.value.indexOf(id)
-  return visibleSplits.toSorted((a, b) => turnOf(b) - turnOf(a))[0]
+  return lastAttended(useActiveTextConversationSession().visibleSplits)
 }
 
 /** Keys that act on one of the conversation's splits: the one that had the user's attention last. */

@@ -1,3 +1,5 @@
+import { lastAttended } from './attention.ts'
+
 /** Within this time dialogs, menus and some pages move the focus themselves. */
 const SETTLING_MS = 120
 const KEPT_STOPS = 30
@@ -44,12 +46,11 @@ function besideOldPlace({ element, places }: Stop): HTMLElement | undefined {
 }
 
 /**
- * On a new page the focus goes to the field for a prompt, of several to the one that was used last, else to the heading, which tells
- * a screen reader's user where they are.
+ * On a new page the focus goes to the field for a prompt, of several chats to that of the one that was used last, else to the heading,
+ * which tells a screen reader's user where they are.
  */
-function beginningOfPage(usedComposers: string[]): HTMLElement | undefined {
-  const turnOf = ({ id }: HTMLElement) => usedComposers.indexOf(id)
-  const [field] = [...document.querySelectorAll<HTMLElement>('[data-composer]')].filter(isThere).sort((a, b) => turnOf(b) - turnOf(a))
+function beginningOfPage(): HTMLElement | undefined {
+  const field = lastAttended([...document.querySelectorAll<HTMLElement>('[data-composer]')].filter(isThere))
   const heading = document.querySelector<HTMLElement>('main h1')
   heading?.setAttribute('tabindex', '-1')
   return field ?? heading ?? undefined
@@ -63,8 +64,6 @@ export function keepFocus(): void {
   /** The elements that have had the focus, all of one page, the newest last. */
   let stops: Stop[] = []
   let path = ''
-  /** The ids of all fields for prompts that have had the focus, the newest last. */
-  let usedComposers: string[] = []
   let isPointing = true
   let waiting: ReturnType<typeof setTimeout> | undefined
 
@@ -83,8 +82,6 @@ export function keepFocus(): void {
       stops = []
     path = location.pathname
     stops = [...stops.filter(({ element }) => element !== target), { element: target, places: placesOf(target) }].slice(-KEPT_STOPS)
-    if (target.matches('[data-composer]'))
-      usedComposers = [...usedComposers.filter(id => id !== target.id), target.id]
   })
 
   function isLost(): boolean {
@@ -110,7 +107,7 @@ export function keepFocus(): void {
         return next
     }
     // An open dialog keeps the focus.
-    return region === document.body ? beginningOfPage(usedComposers) : undefined
+    return region === document.body ? beginningOfPage() : undefined
   }
 
   new MutationObserver(() => {
