@@ -354,7 +354,7 @@ it('lets one scroll on from a message that one has jumped to where it was folded
 it('shows the chat that one used last, and the place in it, where only one has room', async () => {
   const messages = (chat: string) => Array.from({ length: 12 }, (_, index) => ({ id: `${chat}${index}`, parent: index ? `${chat}${index - 1}` : undefined, text: long }))
   const { page } = await openWorkspace(({ addConversation }) => {
-    addConversation({ id: 'pair', title: 'Pair', model: 'm-ok', chats: { x: messages('x'), y: messages('y') } })
+    addConversation({ id: 'pair', title: 'Pair', model: 'm-ok', chats: { x: messages('x'), y: messages('y'), z: [] } })
     addConversation({ id: 'short', title: 'Short talk', model: 'm-ok', chats: { s: [{ id: 's1', text: 'Hi' }] } })
   }, { path: '/c/t/pair' })
   await page.setViewportSize({ width: 700, height: 900 })
@@ -370,6 +370,14 @@ it('shows the chat that one used last, and the place in it, where only one has r
     await page.locator(title === 'Pair' ? '#message-y6 .prose' : '#message-s1 .prose').waitFor()
   }
   await expect.poll(async () => Math.abs((await message.boundingBox())!.y - place)).toBeLessThan(4)
+  // Beside it, the empty chat does not take what one writes on.
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await page.keyboard.press('Control+,')
+  await page.waitForURL('**/settings/**')
+  await page.goBack()
+  await placeAtRest(message)
+  await page.keyboard.type('On')
+  expect(await page.locator('#y').inputValue()).toBe('On')
 })
 
 it('leaves who reads one answer of a crew there when the next one begins', async () => {

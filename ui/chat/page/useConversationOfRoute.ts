@@ -1,5 +1,5 @@
 import type { LocationQuery } from 'vue-router'
-import { computed, onMounted, onScopeDispose, watch } from 'vue'
+import { computed, onScopeDispose, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
 import { conversationIdOfPath, conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
@@ -101,14 +101,12 @@ export function useConversationOfRoute() {
     void router.replace(conversationRoute({ cid: id, query: isVapor ? { t: kindOfFlags(session.activeConversation)?.mnemonic } : undefined }))
   }, { immediate: true })
 
-  /** A user who asks for a new conversation where one is open, or comes back to it, wants to write. */
-  function writeOn(): void {
+  // A user who asks for a new conversation where one is open wants to write.
+  onScopeDispose(router.afterEach(() => {
     const split = attendedSplit()
     if (split && isBegunHere())
       document.querySelector<HTMLElement>(`[id="split-${split.id}"] [data-composer]`)?.focus()
-  }
-  onMounted(writeOn)
-  onScopeDispose(router.afterEach(writeOn))
+  }))
 
   stopWaiting()
   onScopeDispose(() => {
