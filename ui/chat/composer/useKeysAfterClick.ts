@@ -5,10 +5,10 @@ import { useEventListener } from '@vueuse/core'
  * that would press the button again go on with the text instead. Who walks to a button by keyboard presses it as ever.
  */
 export function useKeysAfterClick(area: () => HTMLElement | null | undefined, hasText: () => boolean, write: (event: KeyboardEvent) => void): void {
-  /** The area was used by mouse last. */
+  /** The area was used by mouse last, on a button: after a click into the text, only a keyboard or a screen reader leads to one. */
   let isPointing = false
-  useEventListener(area, 'pointerdown', () => {
-    isPointing = true
+  useEventListener(area, 'pointerdown', ({ target }) => {
+    isPointing = target instanceof Element && target.closest('button') !== null
   }, { capture: true })
   // Menu buttons act on the key themselves, so it must not reach them.
   useEventListener(area, 'keydown', (event) => {
