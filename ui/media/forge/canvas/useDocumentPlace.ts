@@ -5,7 +5,7 @@ import { holdInPlace } from '#ui/chat/messages/holdInPlace.ts'
 /** For each canvas that is not on screen the block that is read, counted from the document's beginning, and its place. */
 const places = new Map<string, [index: number, top?: number]>()
 
-/** Keeps the place where a canvas is read until its conversation opens again. Answers what keeps it while the document is drawn anew. */
+/** Keeps the place where a canvas is read until its conversation opens again. The function that is answered keeps the place while the document is drawn anew. */
 export function useDocumentPlace(splitId: string, list: Readonly<Ref<HTMLElement | null>>): () => void {
   const findTops = () => [...list.value!.querySelectorAll('.prose > *')].map(block => block.getBoundingClientRect().top)
   /** The block at the upper edge; none where the document begins. */

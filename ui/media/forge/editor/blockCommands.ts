@@ -5,7 +5,7 @@ import { TextSelection } from '@tiptap/pm/state'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError } from '#ui/core/notices/toast.ts'
 
-/** Into the text at this place, or the next one: the first letter would replace a selected picture or line. */
+/** Into the text at this place, or into the next text: the first letter would replace a selected picture or line. */
 function setCaret(tr: Transaction, position: number): Transaction {
   const place = tr.doc.resolve(position)
   return tr.setSelection(TextSelection.between(place, place))
