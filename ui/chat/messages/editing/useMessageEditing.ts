@@ -59,17 +59,20 @@ export function useMessageEditing(node: () => MessageNode) {
   /** Where a message stood whose beginning was out of sight. Its markdown editor is much lower, so that the list moves. */
   let placeBefore: number | undefined
   watch(edit.contentEditMode, async (mode) => {
-    const place = findPlace() ?? 0
+    const { top, bottom } = findMessage()?.getBoundingClientRect() ?? { top: 0, bottom: 0 }
     if (mode?.endsWith('markdown')) {
-      placeBefore = place < 0 ? place : undefined
+      placeBefore = top < 0 ? top : undefined
       return
     }
-    const kept = placeBefore ?? place
-    holdInPlace(findMessage(), findPlace, kept)
+    const kept = placeBefore ?? top
     placeBefore = undefined
+    // While the text is being saved, the user may go on reading elsewhere.
+    const isInSight = bottom > 0 && top < innerHeight
+    if (isInSight)
+      holdInPlace(findMessage(), findPlace, kept)
     await nextTick()
-    // Else the focus would go to the first button of the message, far above, and the list with it.
-    if (!mode && kept < 0 && !isFieldInUse())
+    // Else the focus would go to the first button of the message, out of sight, and the list with it.
+    if (!mode && (kept < 0 || !isInSight) && !isFieldInUse())
       focusMessage(node().id)
   })
 
