@@ -10,10 +10,15 @@ export function useKeysAfterClick(area: () => HTMLElement | null | undefined, ha
   useEventListener(area, 'pointerdown', ({ target }) => {
     isPointing = target instanceof Element && target.closest('button') !== null
   }, { capture: true })
+  // Tab may lead into the area from elsewhere, but not from what a button has opened.
+  useEventListener(document, 'keydown', ({ key, target }) => {
+    if (key === 'Tab' && !(target as Element).closest('[role=dialog], [role=menu]'))
+      isPointing = false
+  }, { capture: true })
   // Menu buttons act on the key themselves, so it must not reach them.
   useEventListener(area, 'keydown', (event) => {
     const { key, target } = event
-    if (key === 'Tab' || key.startsWith('Arrow'))
+    if (key.startsWith('Arrow'))
       isPointing = false
     if (!isPointing || !hasText() || !['Enter', ' ', 'Backspace'].includes(key) || !(target instanceof HTMLButtonElement))
       return
