@@ -39,7 +39,7 @@ export function keyOfCode(code: string): string | undefined {
 
 /** A keyboard of another script has the Latin letters at their usual places, where some write vowels or signs; all others type them. */
 export function latinKey({ key, code, keyCode, shiftKey }: Pick<KeyboardEvent, 'key' | 'code' | 'keyCode' | 'shiftKey'>): string {
-  // The Hebrew key of Q writes "/", which opens the list of shortcuts, and must not quit the program.
+  // The Hebrew key of Q writes "/", which opens the list of shortcuts, and must not quit the program. An Arabic keyboard has "/" on L, with Shift.
   const isLetterKey = /^\p{L}$/u.test(key) || (keyCode >= 65 && keyCode <= 90 && (shiftKey || key !== '/'))
   return (isLetterKey && !/\p{Script=Latin}/u.test(key) && keyOfCode(code)) || key
 }

@@ -56,7 +56,7 @@ export function useMessageEditing(node: () => MessageNode) {
 
   const findMessage = () => document.getElementById(`message-${node().id}`)
   const findPlace = () => findMessage()?.getBoundingClientRect().top
-  /** Where a message stood whose beginning was out of sight. Its markdown editor is much lower, so that the list moves. */
+  /** Where a message stood whose beginning was out of sight. The markdown editor is much shorter than a long text, so that the list moves. */
   let placeBefore: number | undefined
   watch(edit.contentEditMode, async (mode) => {
     const { top, bottom } = findMessage()?.getBoundingClientRect() ?? { top: 0, bottom: 0 }
