@@ -89,6 +89,11 @@ it('makes pictures, works on from them, and says why one is missing', async () =
   expect(await box(page).inputValue()).toBe('Make the sky red')
   await box(page).press('Control+z')
   expect(await box(page).inputValue()).toBe('A long description')
+  // After a click on a button below the prompt, one goes on writing.
+  await box(page).press('End')
+  await page.getByRole('button', { name: 'Keep latest output only' }).click()
+  await page.keyboard.type(' more')
+  expect(await box(page).inputValue()).toBe('A long description more')
   expect(pageErrors.filter(text => !text.includes('400') && !text.includes('500'))).toEqual([])
 })
 
