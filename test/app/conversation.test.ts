@@ -119,6 +119,13 @@ it('leaves chats side by side where one reads them while one looks elsewhere', a
     await page.getByRole('treeitem', { name: title }).first().click()
   await last.waitFor()
   expect(Math.abs(await placeAtRest(last) - place)).toBeLessThan(4)
+
+  // In a narrow window only the other chat shows.
+  await page.setViewportSize({ width: 700, height: 900 })
+  await last.waitFor({ state: 'hidden' })
+  await page.setViewportSize({ width: 1000, height: 900 })
+  await last.waitFor()
+  expect(Math.abs(await placeAtRest(last) - place)).toBeLessThan(4)
 })
 
 it('stays with what one has opened where all messages fit into the window', async () => {

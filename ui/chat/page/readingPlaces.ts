@@ -35,3 +35,10 @@ export function returnToReadingPlace(splitId: string, list: HTMLElement): boolea
   holdInPlace(message, () => distanceOf(message, list), place.top)
   return true
 }
+
+/** Call this before another split takes the place of this one. Until it shows again, its lines may wrap anew. */
+export function holdLine(list: HTMLElement): void {
+  const line = [...list.querySelectorAll('.prose > *')].find(line => distanceOf(line, list) + line.clientHeight > 0)
+  if (line)
+    holdInPlace(line, () => line.isConnected ? distanceOf(line, list) : undefined)
+}
