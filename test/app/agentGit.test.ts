@@ -58,6 +58,8 @@ it('shows what changes in the folder while an agent works there, and touches not
   git('add', 'notes.txt')
   put('notes.txt', `${read('notes.txt')}third\n`)
   put('more.txt', 'more\n')
+  // The panel looks again when the user comes back from the editor.
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
   const panel = page.getByRole('complementary', { name: 'Workspace Git Diff' })
   await panel.getByRole('button', { name: 'more.txt', exact: true }).click()
   await unstaged.getByText('more', { exact: true }).waitFor()
