@@ -110,6 +110,11 @@ it('writes a persona with a model, tries it beside its first version, and keeps 
   await second!.getByRole('combobox', { name: 'What is tried' }).click()
   await page.getByRole('option', { name: 'v1' }).click()
   await page.getByRole('textbox', { name: 'Write to 2 splits' }).fill('Hello')
+  // After a look at the menu beside "Send", Enter still sends.
+  await press('Send to one split')
+  await page.getByRole('menuitem', { name: 'Only to split 1' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('menu').waitFor({ state: 'detached' })
   await page.keyboard.press('Enter')
   for (const chat of [first!, second!])
     await chat.getByText('You said: Hello').waitFor()
