@@ -347,7 +347,8 @@ it('lets one scroll on from a message that one has jumped to where it was folded
   await page.getByRole('combobox', { name: 'Command Palette' }).fill('quokkas')
   await page.getByRole('option', { name: 'Talk' }).first().click()
   const found = page.locator('#message-a10')
-  await expect.poll(async () => (await found.boundingBox())!.y).toBeGreaterThan(0)
+  // Messages that were folded away stand below the edge for a moment, before the list goes to the wanted one.
+  await expect.poll(async () => Math.abs((await found.boundingBox())!.y - 200)).toBeLessThan(200)
   await page.mouse.move(800, 400)
   await page.mouse.wheel(0, 1500)
   expect(await placeAtRest(found)).toBeLessThan(-500)

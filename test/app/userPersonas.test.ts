@@ -26,7 +26,8 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
 
   await page.getByRole('button', { name: 'No User Persona' }).press('Enter')
   await page.getByRole('option', { name: 'Mara' }).waitFor()
-  await page.keyboard.press('Enter')
+  // The list hears keys once its search has the focus.
+  await page.getByPlaceholder('Search user personas').press('Enter')
   await page.getByRole('button', { name: 'User Persona: Mara' }).waitFor()
   const composer = page.getByPlaceholder('Write a message')
   await composer.fill('Hello')
