@@ -11,6 +11,8 @@ import { useSplitPrompt } from '../session/splitState.ts'
 import { useSplitChoices } from './splitChoices.ts'
 
 export const promptDraftKey = (owner: string): string => `prompt:${owner}`
+/** For what was typed for the variables of that prompt. */
+export const variablesDraftKey = (owner: string): string => `prompt-variables:${owner}`
 
 /**
  * The name under which a split's drafts are kept: its own id, or "new" for an unsaved conversation, whose
@@ -103,7 +105,7 @@ export function useStoredPrompt(splitId: string): void {
     prompt.value = draft.value ?? ''
     // The text may have been sent elsewhere. The next one must not get what was typed for its variables.
     if (!draft.value)
-      useDraft(() => `prompt-variables:${now}`).value = undefined
+      useDraft(() => variablesDraftKey(now)).value = undefined
     if (now === 'new' && keptFiles)
       void bringBack(keptFiles)
   }, { immediate: true, flush: 'sync' })

@@ -1,6 +1,6 @@
 import type { PromptVariableValues } from '../steps/promptVariables.ts'
 import { computed, watch } from 'vue'
-import { draftOwner, promptDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
+import { draftOwner, promptDraftKey, variablesDraftKey } from '#ui/chat/split/useStoredPrompt.ts'
 import { tryParseJson } from '#ui/core/json.ts'
 import { useKeyedState } from '#ui/core/keyedState.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
@@ -15,13 +15,11 @@ interface TypedVariables {
   values: PromptVariableValues
 }
 
-const draftOf = (owner: () => string) => useDraft(() => `prompt-variables:${owner()}`)
-
 /** What was typed for the variables of a composer's text: kept where that text is kept, and brought back with the text. */
 export function useTypedVariables(splitId: string) {
   const owner = () => draftOwner(splitId) ?? ''
   const text = useDraft(() => promptDraftKey(owner()))
-  const draft = draftOf(owner)
+  const draft = useDraft(() => variablesDraftKey(owner()))
   const typed = useKeyedState(`prompt-variables-${splitId}`, () => tryParseJson(draft.value) as TypedVariables | null)
   return computed({
     get: () => typed.value,
@@ -43,7 +41,7 @@ export function followText(splitId: string): void {
     if (!owner)
       return
     if (before)
-      draftOf(() => before).value = undefined
+      useDraft(() => variablesDraftKey(before)).value = undefined
     typed.value = typed.value && { ...typed.value }
   })
 }
