@@ -1,8 +1,8 @@
 import type { Ref } from 'vue'
 import { onMounted, watch } from 'vue'
 import { joinOpeningPrompt } from '#ui/chat/page/openingPrompt.ts'
-import { attendedSplit } from '#ui/chat/page/useSplitShortcuts.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { attendedSplit } from '#ui/chat/session/attendedSplit.ts'
 import { useSplitPrompt } from '#ui/chat/session/splitState.ts'
 
 /** The text with which a split opens. Answers the command in it, such as a skill that is to be tried. */

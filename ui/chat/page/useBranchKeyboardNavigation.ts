@@ -2,9 +2,9 @@ import type { MessageNode } from '../tree/messageNode.ts'
 import { useEventListener } from '@vueuse/core'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { spokenNews } from '#ui/core/notices/spokenNews.ts'
+import { attendedSplit } from '../session/attendedSplit.ts'
 import { activeDescendants, followedChild } from '../tree/messageNode.ts'
 import { useMessageTree } from '../tree/useMessageTree.ts'
-import { attendedSplit } from './useSplitShortcuts.ts'
 
 const isField = (target: EventTarget | null) => target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'))
 

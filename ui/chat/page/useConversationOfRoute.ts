@@ -9,8 +9,8 @@ import { useAppToast } from '#ui/core/notices/toast.ts'
 import { DEFAULT_ORPHANAGE_PROJECT_ID } from '#ui/data/folders.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { attendedSplit } from '../session/attendedSplit.ts'
 import { useSplitSubmittingFlag } from '../session/splitState.ts'
-import { attendedSplit } from './useSplitShortcuts.ts'
 
 const textOf = (value: unknown) => typeof value === 'string' && value ? value : undefined
 

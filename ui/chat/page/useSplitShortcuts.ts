@@ -4,21 +4,17 @@ import { onScopeDispose, ref, watch } from 'vue'
 import { isMacPlatform } from '#ui/core/desktop.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
-import { attendTo, isOverlayOpen, lastAttended } from '#ui/core/page/attention.ts'
+import { attendTo, isOverlayOpen } from '#ui/core/page/attention.ts'
 import { useUiFlags } from '#ui/core/page/uiFlags.ts'
 import { keyOfCode, latinKey } from '#ui/core/typing/keyBinding.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useKeyboardShortcuts } from '#ui/kit/shortcuts/useKeyboardShortcuts.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
+import { attendedSplit } from '../session/attendedSplit.ts'
 
 const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=combobox], [role=listbox]'
 /** All but the open system prompt, which belongs to its split and has no `data-state`. */
 const OVERLAYS = '[role=dialog][data-state], [role=menu]'
-
-/** The visible split that had the user's attention last. Keys that are pressed outside of fields act on it. */
-export function attendedSplit(): ChatSplit | undefined {
-  return lastAttended(useActiveTextConversationSession().visibleSplits)
-}
 
 /** Keys that act on one of the conversation's splits: the one that had the user's attention last. */
 export function useSplitShortcuts() {
