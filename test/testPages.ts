@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build, preview } from 'vite'
-import { pageHeaders } from '#main/shell/pagePolicy.ts'
+import { isolationHeaders, pageHeaders } from '#main/shell/pagePolicy.ts'
 import { launchBrowser } from '#test/launchBrowser.ts'
 
 interface OpenPage { page: Page, close: () => Promise<void> }
@@ -13,7 +13,7 @@ export async function openTestPage(name: string, ready: string): Promise<OpenPag
   const outDir = await mkdtemp(join(tmpdir(), `${name}-`))
   const project = { root: join(import.meta.dirname, 'app', name), configFile: join(import.meta.dirname, '../vite.config.ts'), configLoader: 'native', logLevel: 'error' } as const
   await build({ ...project, build: { outDir, emptyOutDir: true } })
-  const server = await preview({ ...project, build: { outDir }, preview: { host: '127.0.0.1', port: 0, headers: pageHeaders('index.html') } })
+  const server = await preview({ ...project, build: { outDir }, preview: { host: '127.0.0.1', port: 0, headers: { ...isolationHeaders, ...pageHeaders('index.html') } } })
   const browser = await launchBrowser()
   const page = await browser.newPage({ viewport: { width: 1000, height: 800 } })
   await page.goto(server.resolvedUrls!.local[0]!)

@@ -250,12 +250,16 @@ it('makes only the messages near the visible part, and jumps to any other', asyn
   await expect.poll(() => message('m1000').evaluate(element => Math.abs(element.getBoundingClientRect().top - 80))).toBeLessThan(10)
 })
 
-it('copies also the messages that are not drawn', async () => {
+it('copies also the messages that are not drawn, as they read', async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  const node = (index: number): SampleMessage => reply(`m${index}`, `Reply ${index}\n\n1. one\n2. two\n\n${'more\n\n'.repeat(20)}`, { children: index < 30 ? [node(index + 1)] : [] })
+  const words = (index: number) => `**Reply ${index}**\n\n1. one\n2. two\n\n${'more\n\n'.repeat(20)}`
+  // What a coding agent said lies in the events of its turn.
+  const ofAgent: Partial<SampleMessage> = { content: [], extras: { agentModeData: { messageType: 'agent', turnEvents: [{ type: 'assistant_output', content: words(20) }] } } }
+  const node = (index: number): SampleMessage => reply(`m${index}`, words(index), { ...index === 20 && ofAgent, children: index < 30 ? [node(index + 1)] : [] })
   await show(node(1))
   await expect.poll(() => page.locator('article:is(.sr-only, :has(ol))').count()).toBe(30)
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Control+c')
-  expect((await page.evaluate(() => navigator.clipboard.readText())).match(/Reply \d+/g)).toHaveLength(30)
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  expect(copied.match(/^Reply \d+\n+1\. one\n2\. two$/gm)).toHaveLength(30)
 })

@@ -4,6 +4,8 @@ const ADDED = '#user-content-footnote-label, [data-url^="#fnref-"], .shiki-pre-t
 
 /** Parts whose copied text differs from what the page shows. */
 export const SPECIAL = [
+  // The browser's own copy would have the style that hides it.
+  '.undrawn-text',
   '.katex',
   '.math-error',
   '.vorn-code-container',

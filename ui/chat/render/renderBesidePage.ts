@@ -1,5 +1,5 @@
 import type { HighlightedCode, HighlightRequest } from '#workers/highlightCode.ts'
-import type { RenderingAnswer, RenderingRequest } from '#workers/renderingWorker.ts'
+import type { AwaitedTexts, RenderingAnswer, RenderingRequest } from '#workers/renderingWorker.ts'
 import type { MarkdownRequest, RenderedMarkdown } from './markdownOptions.ts'
 import type { RenderingTexts } from './renderingTexts.ts'
 
@@ -16,6 +16,8 @@ const MAX_TEXT_TIME = 3000
 const MAX_CODE_TIME = 15_000
 /** The first job waits for the worker's code too. */
 const START_TIME = 30_000
+/** More than all texts of a conversation take. */
+const MOST_MEMORY = 2 ** 30
 /** Letters sent to a worker at once: fewer would cost more time on the way, more would let urgent work wait. */
 const SIZE_AT_ONCE = 8000
 
@@ -46,14 +48,18 @@ function createRenderingWorker(maxTime: number) {
     )
   }
 
-  function onTooLong(): void {
+  /** Begins anew what was running, each job alone. */
+  function restart(): void {
     const late = running
     stop()
-    if (late.length === 1)
-      late[0]!.answer.reject(new Error('The text took too long to read'))
-    else
-      queue.unshift(...late.map(job => ({ ...job, isSuspect: true })))
+    queue.unshift(...late.map(job => ({ ...job, isSuspect: true })))
     work()
+  }
+
+  function onTooLong(): void {
+    if (running.length === 1)
+      running.pop()!.answer.reject(new Error('The text took too long to read'))
+    restart()
   }
 
   function open(): Worker {
@@ -90,6 +96,27 @@ function createRenderingWorker(maxTime: number) {
       work()
       return answer.promise
     },
+    /** The HTML of the texts, for which the page stands still. It ends before a text that takes too long. */
+    renderAtOnce(requests: MarkdownRequest[]): string[] {
+      if (!worker || !isStarted || !globalThis.crossOriginIsolated)
+        return []
+      // Else the running jobs would count as late: their answers wait for the page.
+      clearTimeout(timer)
+      const memory = new SharedArrayBuffer(4, { maxByteLength: MOST_MEMORY })
+      const counter = new Int32Array(memory, 0, 1)
+      worker.postMessage({ requests, memory } satisfies AwaitedTexts)
+      let count = 0
+      for (let last = performance.now(); count < requests.length && performance.now() - last < maxTime;) {
+        const now = Atomics.load(counter, 0)
+        if (now > count)
+          [count, last] = [now, performance.now()]
+      }
+      if (count < requests.length)
+        restart()
+      else if (running.length > 0)
+        timer = setTimeout(onTooLong, maxTime)
+      return new TextDecoder().decode(new Uint8Array(memory, 4).slice()).split('\0').slice(0, count)
+    },
     release(): void {
       const dropped = [...running, ...queue]
       queue = []
@@ -109,6 +136,8 @@ export async function renderBesidePage(request: MarkdownRequest): Promise<Render
     return (await import('./renderMarkdown.ts')).renderMarkdown(request)
   return markdownWorker.run({ kind: 'markdown', request }, { size: request.markdown.length, isUrgent: request.isStreaming })
 }
+
+export const renderAtOnce = markdownWorker.renderAtOnce
 
 /** Turns rendered HTML back into markdown. */
 export async function writeBesidePage(html: string): Promise<string> {

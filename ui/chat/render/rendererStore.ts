@@ -12,7 +12,7 @@ import { useAppearanceStore } from '#ui/kit/appearance/appearanceStore.ts'
 import { element } from './codeBlockParts.ts'
 import { buildPre } from './codeBlocks.ts'
 import { plainTextHtml } from './plainText.ts'
-import { highlightCode, releaseHighlighter, renderBesidePage } from './renderBesidePage.ts'
+import { highlightCode, releaseHighlighter, renderAtOnce, renderBesidePage } from './renderBesidePage.ts'
 import { listenToRenderedMarkdown } from './renderedMarkdownActions.ts'
 import { RENDERING_TEXTS, setRenderingTexts } from './renderingTexts.ts'
 import './renderedMarkdown.css'
@@ -94,6 +94,19 @@ export const useRendererStore = defineStore('rendererStore', () => {
     }
   }
 
+  function buildRequest(markdown: string, sources: readonly CitationSource[], isDollarText: boolean, options: RenderMarkdownOptions): MarkdownRequest {
+    return {
+      ...options,
+      markdown,
+      modules: modules.value,
+      isDollarText,
+      texts: texts.value,
+      codeTheme: codeTheme.value,
+      sources: has('citations') ? JSON.parse(JSON.stringify(sources)) as CitationSource[] : [],
+      ...markdown.includes('mermaid') && !options.isStreaming && diagramLook(),
+    }
+  }
+
   async function renderMarkdownAsHtmlWithSources(
     markdown: string,
     sources: readonly CitationSource[],
@@ -104,16 +117,7 @@ export const useRendererStore = defineStore('rendererStore', () => {
       return ''
     if (!has('markdown'))
       return plainTextHtml(markdown)
-    const request: MarkdownRequest = {
-      ...options,
-      markdown,
-      modules: modules.value,
-      isDollarText: escapeDollarSigns,
-      texts: texts.value,
-      codeTheme: codeTheme.value,
-      sources: has('citations') ? JSON.parse(JSON.stringify(sources)) as CitationSource[] : [],
-      ...markdown.includes('mermaid') && !options.isStreaming && diagramLook(),
-    }
+    const request = buildRequest(markdown, sources, escapeDollarSigns, options)
     if (options.isStreaming)
       return render(request)
     const key = JSON.stringify(request)
@@ -121,6 +125,14 @@ export const useRendererStore = defineStore('rendererStore', () => {
     if (!kept.has(key))
       keep(key, html)
     return html
+  }
+
+  /** For events that do not wait, such as copying: the page stands still meanwhile. What takes too long stays as it was written. */
+  function renderTextsAtOnce(texts: readonly { markdown: string, isPrompt: boolean }[]): string[] {
+    const html = has('markdown')
+      ? renderAtOnce(texts.map(({ markdown, isPrompt }) => buildRequest(markdown, [], false, { isPrompt, disableCodeHighlight: true })))
+      : []
+    return texts.map(({ markdown }, index) => withoutPiledSigns(html[index] ?? plainTextHtml(markdown)))
   }
 
   const renderMarkdownAsHtml = (markdown: string, escapeDollarSigns = false, options: RenderMarkdownOptions = {}): Promise<string> =>
@@ -147,5 +159,5 @@ export const useRendererStore = defineStore('rendererStore', () => {
     }
   }
 
-  return { init, renderMarkdownAsHtml, renderMarkdownAsHtmlWithSources, renderHtmlAsMarkdown, highlightCodeBlockHtml }
+  return { init, renderMarkdownAsHtml, renderMarkdownAsHtmlWithSources, renderTextsAtOnce, renderHtmlAsMarkdown, highlightCodeBlockHtml }
 })
