@@ -4,15 +4,33 @@ import { createSearchPattern } from './searchPattern.ts'
 
 const MARKED_MS = 5000
 const [DRAWING_MS, MOST_TURNS] = [50, 200]
+/** A text shows after a second at the latest. One of blanks alone stays empty. */
+const TURNS_UNTIL_TEXTS = 20
+
+const patternOf = (piece: string) => createSearchPattern(piece, { matchCase: false, wholeWords: false, regex: false })
+
+/** An agent's turn draws only those of its parts that have been near. */
+async function drawPartWith(text: string, message: Element): Promise<void> {
+  const pattern = patternOf(text)
+  const part = pattern && [...message.querySelectorAll('.turn-part')].find(({ textContent }) => textContent.search(pattern) >= 0)
+  part?.dispatchEvent(new Event('beforematch'))
+  await nextTick()
+}
 
 /** Marks for a moment the text that led to a message, else the first of its words that is there, and scrolls to it unless the user has scrolled on. */
 export async function markFoundText(messageId: string, text: string, touched: AbortSignal): Promise<void> {
   const message = document.getElementById(`message-${messageId}`)
-  // Waits for texts that are still to be drawn and would push the found one away. Replies of thoughts or diffs alone stay marked as coming: they do not count.
-  for (let turns = 0; turns < MOST_TURNS && !touched.aborted && message?.parentElement?.querySelector('[data-coming]:has(.prose:not(pre))'); turns++)
+  if (!message)
+    return
+  await drawPartWith(text, message)
+  const isThere = (selector: string) => message.parentElement!.querySelector(selector) !== null
+  // Replies of thoughts or diffs alone stay marked as coming: they do not count.
+  const isComing = (turns: number) => isThere('[data-coming]:has(.prose:not(pre))') || (turns < TURNS_UNTIL_TEXTS && isThere('.turn-part .prose:empty'))
+  // Waits for texts that are still to be drawn and would push the found one away.
+  for (let turns = 0; turns < MOST_TURNS && !touched.aborted && isComing(turns); turns++)
     await new Promise(resolve => setTimeout(resolve, DRAWING_MS))
-  const marked = message && [text, ...text.split(/\s+/)].values().map((piece) => {
-    const pattern = createSearchPattern(piece, { matchCase: false, wholeWords: false, regex: false })
+  const marked = [text, ...text.split(/\s+/)].values().map((piece) => {
+    const pattern = patternOf(piece)
     return pattern && highlightMatch(message, pattern, 0)
   }).find(Boolean)
   if (!marked)

@@ -74,14 +74,17 @@ export function getMessageContentText(content: MessageContent): string {
 /** What a coding agent's turn left behind, as the extras of its message keep it. */
 interface AgentTurn { messageType?: unknown, turnEvents?: { type?: unknown, content?: unknown }[] | null }
 
+/** What a coding agent said in a turn, or in a part of it. Between two outputs it has done something, so each is a paragraph of its own. */
+export function textOfTurn(events: readonly { type?: unknown, content?: unknown }[]): string {
+  return events
+    .flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : [])
+    .filter(Boolean)
+    .join('\n\n')
+}
+
 /** What a message says. The reply of a coding agent lies in the events of its turn: they are what the screen shows, so a content beside them says nothing. */
 export function textOfMessage({ role, content, extras }: { role?: string, content?: MessageContent, extras?: Record<string, unknown> | null }): string {
   const { messageType, turnEvents } = (extras?.agentModeData ?? {}) as AgentTurn
   const events = role !== USER_ROLE && messageType === 'agent' && Array.isArray(turnEvents) ? turnEvents : []
-  // Between two outputs the agent has done something, so each is a paragraph of its own.
-  const said = events
-    .flatMap(event => event?.type === 'assistant_output' && typeof event.content === 'string' ? [event.content.trim()] : [])
-    .filter(Boolean)
-    .join('\n\n')
-  return said || getMessageContentText(content)
+  return textOfTurn(events) || getMessageContentText(content)
 }
