@@ -137,7 +137,10 @@ export async function openInEditor({ editorId, filePath }: { editorId: string, f
   const { command, args } = editor.start
   const named = normalizeNativeFilePath(filePath)
   const withoutLine = normalizeNativeFilePath(stripPotentialFileLocationSuffix(filePath))
-  const path = !await pathExists(named) && await pathExists(withoutLine) ? withoutLine : named
+  const path = await pathExists(named) ? named : withoutLine
+  // An editor would show an empty new file.
+  if (!await pathExists(path))
+    return { success: false }
   // The editor may outlive the program.
   const child = spawn(command, [...args, path], { env, detached: true, stdio: 'ignore', windowsHide: /\.(?:cmd|bat)$/i.test(command) })
   return new Promise((resolve) => {
