@@ -6,6 +6,7 @@ import type { ACPSessionOffer } from '#shared/channels/agents.ts'
 import { useLocalStorage } from '@vueuse/core'
 import { reactive } from 'vue'
 import { mapToAgentMode } from '#shared/agents/sessionModes.ts'
+import { withoutOwnWorktree } from '#shared/git/ownWorktree.ts'
 import { findLocalProvider } from './localAgentProviders.ts'
 import { AgentRequestError, requestAgents } from './requestAgents.ts'
 
@@ -14,12 +15,14 @@ interface KeptOffer {
   modes: ACPSessionMode[]
   /** The mode in which a session begins when none is chosen. */
   firstModeId?: string | null
-  commands: ACPAvailableCommand[]
+  /** Many commands belong to a project. The folder that was used last comes last. */
+  commandsByFolder: Record<string, ACPAvailableCommand[]>
 }
 
 /** Some agents send half a megabyte of commands; the browser's storage is small. */
 const MOST_COMMANDS = 200
 const LONGEST_DESCRIPTION = 200
+const MOST_FOLDERS = 5
 
 const offers = useLocalStorage<Record<string, KeptOffer>>('agentMode.offers', {})
 const errors = reactive<Record<string, string>>({})
@@ -33,13 +36,19 @@ function shorten(command: ACPAvailableCommand): ACPAvailableCommand {
   }
 }
 
+/** Earlier versions kept one list for all folders, which is left out. */
+const commandsByFolder = (agentId: string): KeptOffer['commandsByFolder'] => offers.value[agentId]?.commandsByFolder ?? {}
+
 /** What an agent offers is shown before its next session begins. */
 export function keepOffer(
   agentId: string,
   { configOptions, modeState, availableCommands }: Omit<ACPSessionOffer, 'promptCapabilities'>,
+  workspacePath = '',
   firstModeId = offers.value[agentId]?.firstModeId,
 ): void {
-  const kept = offers.value[agentId]
+  const folder = withoutOwnWorktree(workspacePath)
+  const { [folder]: _, ...others } = commandsByFolder(agentId)
+  const commands = availableCommands.slice(0, MOST_COMMANDS).map(shorten)
   offers.value = {
     ...offers.value,
     [agentId]: {
@@ -47,7 +56,9 @@ export function keepOffer(
       modes: modeState.availableModes,
       firstModeId,
       // Agents often list their commands a moment after the session begins.
-      commands: availableCommands.length > 0 ? availableCommands.slice(0, MOST_COMMANDS).map(shorten) : kept?.commands ?? [],
+      commandsByFolder: commands.length > 0
+        ? Object.fromEntries([...Object.entries(others), [folder, commands]].slice(-MOST_FOLDERS))
+        : commandsByFolder(agentId),
     },
   }
 }
@@ -59,7 +70,11 @@ export function offeredMode(agentId: string, modeId: string | null): string | nu
   return modesOf(agentId).length === 0 || mapToAgentMode(modesOf(agentId), modeId ?? '') !== null ? modeId : null
 }
 export const firstModeOf = (agentId: string): string | null => offers.value[agentId]?.firstModeId ?? null
-export const commandsOf = (agentId: string): ACPAvailableCommand[] => offers.value[agentId]?.commands ?? []
+/** In a folder whose commands nobody knows yet, those of the last one. */
+export function commandsOf(agentId: string, workspacePath: string | null): ACPAvailableCommand[] {
+  const known = commandsByFolder(agentId)
+  return known[withoutOwnWorktree(workspacePath ?? '')] ?? Object.values(known).at(-1) ?? []
+}
 export const offerErrorOf = (agentId: string): string | null => errors[agentId] ?? null
 export const isReadingOffer = (agentId: string): boolean => [...running.values()].includes(agentId)
 
@@ -71,7 +86,7 @@ async function readOffer(key: string, agentId: string, workspacePath: string | u
       ...workspacePath && { workspacePath },
       ...findLocalProvider(agentId),
     })
-    keepOffer(agentId, offer, offer.modeState.currentModeId)
+    keepOffer(agentId, offer, workspacePath, offer.modeState.currentModeId)
     delete errors[agentId]
   }
   catch (error) {

@@ -85,14 +85,14 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     leave()
     currentSession.value = info
     isSessionLost.value = false
-    keepOffer(info.agentId, info)
+    keepOffer(info.agentId, info, openFolder)
     stopListening = listenToSession(info.id, {
       ...listener,
       onUpdate(update) {
         const session = currentSession.value!
         if (update.type === 'available_commands') {
           currentSession.value = { ...session, availableCommands: update.commands }
-          keepOffer(info.agentId, currentSession.value)
+          keepOffer(info.agentId, currentSession.value, openFolder)
         }
         else if (update.type === 'usage') {
           takeUsage(update.usage)

@@ -84,7 +84,7 @@ export const useAgentModeStore: (splitId: string) => AgentModeMembers = defineSc
     currentSession: computed(() => session.currentSession.value),
     isCreatingSession: computed(() => session.isCreatingSession.value),
     isSessionLost: computed(() => session.isSessionLost.value),
-    availableCommands: computed(() => session.currentSession.value?.availableCommands ?? commandsOf(agentId.value)),
+    availableCommands: computed(() => session.currentSession.value?.availableCommands ?? commandsOf(agentId.value, setup.setup.value.workspacePath)),
     modeState,
     latestUsage: computed(() => session.latestUsage.value),
     lastError: computed(() => session.lastError.value),
