@@ -62,6 +62,9 @@ it('follows the branch that is there, and switches only once and when it is told
   expect(await prepare('a')).toMatchObject({ gitStamp: { branch: 'dev', commitSha: 'def' } })
   await prepare('a')
   expect(setups).toMatchObject([{ workspacePath: '/work', targetBranch: 'dev' }])
+  const draft = await choose('a', 'main')
+  await prepare('a')
+  expect(draft.chosenBranch).toBeNull()
 })
 
 it('changes nothing until the user has said what becomes of uncommitted changes', async () => {

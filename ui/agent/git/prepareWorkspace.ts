@@ -91,6 +91,8 @@ async function setUp(place: PromptPlace, draft: BranchDraft, dirtyResolution?: '
   const { gitRoot, treeRoot, currentBranch: branch, headSha: commitSha } = repository
   const ownTree = treeRoot === gitRoot ? null : treeRoot
   if (!changes) {
+    // The chosen branch is there already. Kept, the choice would switch back to that branch after somebody has left it.
+    draft.clear()
     noteWorkingTree(splitId, treeRoot!)
     return keepGitState(place, draft, { effectiveWorkspacePath: workspacePath, gitRoot, branch, commitSha, worktreePath: ownTree, didCreateBranch: false })
   }
