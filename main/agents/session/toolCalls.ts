@@ -96,8 +96,8 @@ function outputOf(update: Fields): string | undefined {
   )
 }
 
-/** The end of a long output. A mere slice would keep all of it in memory. */
-const endOf = (output: string | undefined) => output && output.length > OUTPUT_LIMIT ? Buffer.from(output.slice(-OUTPUT_LIMIT)).toString() : output
+/** The end of a long output, below a sign that its beginning is missing. A mere slice would keep all of it in memory. */
+const endOf = (output: string | undefined) => output && output.length > OUTPUT_LIMIT ? `…\n${Buffer.from(output.slice(-OUTPUT_LIMIT)).toString()}` : output
 
 const hasEnded = (call: ACPToolCallInfo | undefined) => call?.status === 'completed' || call?.status === 'failed'
 
