@@ -53,6 +53,16 @@ it('puts what holds the words themselves before newer ones that have them only i
   expect((await searchConversationTexts('tax', 2)).unwrap()[0]).toMatchObject({ id: 'c' })
 })
 
+it('shows an older conversation beside a long one that has the word more often', async () => {
+  const db = getWorkspaceDb()
+  for (const id of ['old', 'long']) {
+    await db.insert(conversations).values({ id, title: id })
+    await db.insert(splits).values({ id, conversationId: id })
+    await db.insert(messages).values([1, 2, 3].map(number => ({ id: `${id}${number}`, chatSplitId: id, role: 'user', content: { text: 'The kitchen' } })))
+  }
+  expect((await searchMessages('kitchen', 3)).unwrap().map(({ messageId }) => messageId)).toEqual(['long3', 'old3', 'long2'])
+})
+
 it('does not stumble over a pasted log or a pasted paragraph', async () => {
   const db = getWorkspaceDb()
   await db.insert(conversations).values({ id: 'c', title: 'Log' })

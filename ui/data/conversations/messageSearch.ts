@@ -9,10 +9,13 @@ import { schemaConversationTextChatSplits, schemaConversationTextMessages, schem
 /** Whether the program itself has written the message, to ask a member of a crew. */
 const isOfProgram = sql`EXISTS (SELECT 1 FROM conversationTextMessages message WHERE message.id = entityId AND iif(json_valid(message.extras), json_extract(message.extras, '$.hiddenFromCrewContext'), 0))`
 
+const conversationId = sql<string>`(SELECT split.conversationId FROM conversationTextMessages message JOIN conversationTextChatSplits split ON split.id = message.chatSplitId WHERE message.id = entityId)`
+
 /**
  * Messages that hold all words of the text, each with the piece around them. Each way of searching finds its
- * newest messages first: ranking them would take twice as long. The index is quick, but only knows how words
- * begin. The other ways are tried as far as they are needed: reading every text takes ten times as long.
+ * newest messages first: ranking them would take twice as long. Of these, the newest of each conversation leads.
+ * The index is quick, but only knows how words begin. The other ways are tried as far as they are needed: reading
+ * every text takes ten times as long.
  */
 export async function searchMessages(text: string, limit: number) {
   const words = [...new Set(text.slice(0, MAX_TYPED).match(/[\p{L}\p{N}\p{M}]+/gu))]
@@ -20,12 +23,18 @@ export async function searchMessages(text: string, limit: number) {
     const db = getWorkspaceSearchDb()
     const rows = new Set<number>()
     const collect = async (condition: SQL | undefined) => {
-      const found = await db.select({ row: sql<number>`rowid` })
+      const findNewest = (count: number) => db.select({ row: sql<number>`rowid`, conversationId })
         .from(sql`search`)
         .where(and(sql`entity = 'conversationTextMessages'`, condition, not(isOfProgram)))
         .orderBy(sql`rowid DESC`)
-        .limit(limit)
-      found.forEach(({ row }) => rows.add(row))
+        .limit(count)
+      let found = await findNewest(limit)
+      // Where a few long conversations have most of them, they would hide the others.
+      if (found.length === limit && new Set(found.map(hit => hit.conversationId)).size < limit / 2)
+        found = await findNewest(limit * 10)
+      const leading = Map.groupBy(found, hit => hit.conversationId).values().map(([newest]) => newest!)
+      for (const { row } of [...leading, ...found])
+        rows.add(row)
     }
 
     if (/[^\p{L}\p{N}\p{M}\s]/u.test(text))

@@ -82,7 +82,7 @@ export function rankCommands({ commands, context, query, recentIds = [], shortcu
     .sort((a, b) => COMMAND_SECTIONS.indexOf(a.command.section) - COMMAND_SECTIONS.indexOf(b.command.section)
       || Number(a.command.isLast ?? false) - Number(b.command.isLast ?? false)
       || b.rank - a.rank
-      // Search results keep their order, the newest first.
+      // Search results keep their order.
       || (a.command.foundFor ? 0 : compareTexts(a.command.label, b.command.label)))
     .map(({ rank, ...result }) => result)
 }
