@@ -129,6 +129,13 @@ describe('the menu of a conversation', () => {
     expect((await row('deep')).projectId).toBe('empty')
   })
 
+  it('moves all that are selected', async () => {
+    const selected = [await row('deep'), await row('a')]
+    const move = actions.getConversationMenuItems(selected[0]!, selected).find(({ label }) => label === 'Move to Project')!
+    move.items!.at(-1)!.command!({} as never)
+    await vi.waitFor(() => expect(draw(projects.treeData)).toBe('work(sub b) empty(deep a)'))
+  })
+
   it.each([
     ['without a workspace to go to', []],
     ['that fails', [{ id: 'other', name: 'Other', slug: 'other' } as WorkspaceRow]],

@@ -135,23 +135,30 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     })
   }
 
-  const targetItems = (nodes: readonly ConversationTreeNode[], conversation: ConversationTextRow, depth = 1): MenuItem[] => nodes.flatMap((node) => {
+  async function moveAll(conversations: ConversationTextRow[], projectId: string): Promise<void> {
+    for (const conversation of conversations)
+      await move(conversation, projectId)
+  }
+
+  const targetItems = (nodes: readonly ConversationTreeNode[], conversations: ConversationTextRow[], depth = 1): MenuItem[] => nodes.flatMap((node) => {
     if (node.type !== 'project' || depth > DEPTH_WITH_CONTENTS)
       return []
-    const below = targetItems(node.children, conversation, depth + 1)
+    const below = targetItems(node.children, conversations, depth + 1)
     const label = node.label || t('studio3.conversation.untitledProject')
-    const target: MenuItem = { label, icon: 'tabler:folder', disabled: node.key === conversation.projectId, command: () => void move(conversation, node.key) }
+    const moving = conversations.filter(({ projectId }) => projectId !== node.key)
+    const target: MenuItem = { label, icon: 'tabler:folder', disabled: moving.length === 0, command: () => void moveAll(moving, node.key) }
     // A row with a submenu cannot be chosen itself, so the project is the first entry of its submenu.
     return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
   })
 
-  /** "Delete", "Archive" and "Unarchive" take all that are selected together with the row; the last two only those that can be archived, or brought back, like the row itself. */
+  /** "Delete", "Move to Project", "Archive" and "Unarchive" take all that are selected together with the row; the last three only those that are archived, or not, like the row itself. */
   function getConversationMenuItems(conversation: ConversationTextRow, selected = [conversation]): MenuItem[] {
     const { id, archivedAt, type } = conversation
     const isLive = !archivedAt
-    const alike = selected.filter(other => !other.archivedAt === isLive).map(({ id }) => id)
+    const alike = selected.filter(other => !other.archivedAt === isLive)
+    const ids = alike.map(({ id }) => id)
     const streamingSplitIds = projects.streamingSplitIds[id] ?? []
-    const targets = isLive ? targetItems(projects.treeData, conversation) : []
+    const targets = isLive ? targetItems(projects.treeData, alike) : []
     return [
       { label: action('rename'), icon: 'tabler:pencil', command: () => startRename(conversation) },
       {
@@ -194,8 +201,8 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
         command: () => (exchange.leaving.value = conversation),
       },
       isLive
-        ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(projects.archiveConversationNodes(alike)) }
-        : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(alike) },
+        ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(projects.archiveConversationNodes(ids)) }
+        : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(ids) },
       { separator: true },
       { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeletion(selected) },
     ]
