@@ -2,6 +2,7 @@ import type { ShallowRef } from 'vue'
 import type { NewProviderRecord, ProviderRecord } from '../records/providerRecord.ts'
 import type { ProviderChangeOptions } from './providerChanges.ts'
 import type { WorkspaceGuard } from './workspaceGuard.ts'
+import { shallowRef } from 'vue'
 import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { useEnvironmentsStore } from '#ui/data/environments/environmentsStore.ts'
@@ -63,7 +64,7 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
   }
 
   /** Ids of the records whose servers did not answer the last time. */
-  let unanswered: string[] = []
+  const unanswered = shallowRef<string[]>([])
 
   /** Asks the servers close by again for their models: more of them where the user wants it. */
   async function refreshModels(isWanted: boolean): Promise<Result<unknown>> {
@@ -74,12 +75,12 @@ export function createModelsRefresh({ saved, update, reload }: Registry) {
     const refreshed = await Promise.all(records.map(record => Result.from(() => refreshOne(record, guard))))
     if (!guard.isCurrent())
       return Result.err(new Error('The active workspace changed while provider models were refreshing.'))
-    unanswered = records.filter((_, position) => refreshed[position]!.isErr).map(({ id }) => id)
+    unanswered.value = records.filter((_, position) => refreshed[position]!.isErr).map(({ id }) => id)
     refreshed.forEach(result => result.isErr && logError('Failed to refresh provider models', result.error))
     if (refreshed.some(result => result.isOk && result.value))
       await reload()
     return refreshed.find((result, position) => result.isErr && records[position]!.providerId === HALYX_VENDOR_ID) ?? Result.ok()
   }
 
-  return { refreshModels, hasFailed: (id: string) => unanswered.includes(id) }
+  return { refreshModels, hasFailed: (id: string) => unanswered.value.includes(id) }
 }

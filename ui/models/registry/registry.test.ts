@@ -5,6 +5,7 @@ import type { TeamProviders } from './teamProviders.ts'
 import { promiseTimeout, useEventBus } from '@vueuse/core'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { watchEffect } from 'vue'
 import { openTestWorkspaceDb } from '#test/testWorkspaceDb.ts'
 import { startOpenAICompatible } from '#test/world/openaiCompatible.ts'
 import { sendJson, startStandIn } from '#test/world/standIn.ts'
@@ -288,6 +289,20 @@ it('asks a server again that did not answer, and keeps its models when it falls 
   expect(names()).toEqual(['qwen3:4b'])
   expect(registry.findUnansweredProviders().map(({ name }) => name)).toEqual(['Late'])
   await server.stop()
+})
+
+it('shows at once which servers have answered a refresh', async () => {
+  let isUp = false
+  const server = await startStandIn((_, response) => isUp ? sendJson(response, { data: [{ id: 'm-ok' }] }) : response.destroy())
+  onTestFinished(() => server.stop())
+  const { registry } = await openRegistry({ ...own(), extras: { inferenceEndpoint: server.address } })
+  let shown: number | undefined
+  onTestFinished(watchEffect(() => shown = registry.findUnansweredProviders().length, { flush: 'sync' }))
+  await registry.refreshLocalFetchableProviderModels()
+  expect(shown).toBe(1)
+  isUp = true
+  await registry.refreshLocalFetchableProviderModels()
+  expect(shown).toBe(0)
 })
 
 it('keeps what the user changes while a server close by is asked for its models', async () => {
