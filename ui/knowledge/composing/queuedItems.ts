@@ -46,3 +46,16 @@ export const queuedItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] =
 
 /** A compose of it was paused or aborted: chats find no more than what was done until then. */
 export const isLeftHalfway = (stack: KnowledgeStackRow): boolean => (stack.status === 'paused' || stack.status === 'aborted') && itemsOf(stack).some(isQueued)
+
+/** Whether the user has added or changed the source since the last compose. A followed source is composed by itself once it has changed. */
+function waitsForUser(item: QueuedItem & { loadMode?: string }): boolean {
+  const { processingStatus, watchMode, loadMode, ignored } = item
+  const isFollowed = watchMode === 'watchCompose' || loadMode === 'sync'
+  return isQueued(item) && !ignored && processingStatus !== 'error' && !(isFollowed && processingStatus === 'needsReprocessing')
+}
+
+/** Whether chats find only a part of the stack, or what a source said before. */
+export function isBehind(stack: KnowledgeStackRow): boolean {
+  const canBeComposed = stack.status !== 'processing' && !hasClassicStore(stack)
+  return isLeftHalfway(stack) || (canBeComposed && itemsOf(stack).some(waitsForUser))
+}

@@ -287,6 +287,15 @@ it('looks for the words alone while the embedding service is away, and says so w
   expect(await warnings()).toEqual([onlyWords, expect.stringMatching(/"New".+Nothing of it is composed yet/), onlyWords])
 })
 
+it('says once that a note has changed since the stack was composed', async () => {
+  const { send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'] })
+  const note = { type: 'note' as const, id: 'n', title: 'Times', content: 'The ferry leaves at 07:10.', processingStatus: 'needsReprocessing' as const }
+  await getWorkspaceDb().update(schemaKnowledgeStacks).set({ notes: [note] }).where(eq(schemaKnowledgeStacks.id, 'Harbour'))
+  await send('ferry')
+  await send('ferry')
+  expect(await warnings()).toEqual([expect.stringContaining('"Harbour" is composed only in part')])
+})
+
 it('stops a search at once and keeps nothing of it', async () => {
   const { split, send } = await openKnowingChat({ Harbour: ['The ferry leaves at 06:40.'] })
   embed.mockReturnValueOnce(new Promise(() => {}))

@@ -4,7 +4,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
-import { isLeftHalfway } from '../composing/queuedItems.ts'
+import { isBehind } from '../composing/queuedItems.ts'
 import { isSearchable } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { knowledgeStackQueryDefaults } from './querySettings.ts'
@@ -30,8 +30,10 @@ const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processin
 export function tellMissingPart(stack: KnowledgeStackRow): void {
   if (isComposedAnew(stack))
     return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
-  if (isLeftHalfway(stack))
+  if (isBehind(stack))
     warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
+  else
+    told.delete(stack.id)
 }
 
 export function tellOnlyWords(stack: KnowledgeStackRow, reason: string): void {
