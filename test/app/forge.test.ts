@@ -84,6 +84,8 @@ it('turns a chat into a canvas whose document is written by hand and by a model,
   // A rewrite can still be undone after a look at another conversation.
   await page.keyboard.press('Control+Shift+O')
   await page.waitForURL('**/c/t/new*')
+  // Searches, exports and copies read what is stored.
+  await expect.poll(stored).toContain('You said: Simplify')
   await page.getByRole('treeitem', { name: 'Guide' }).first().click()
   await page.getByRole('button', { name: 'Undo' }).click()
   await document.getByText('closed', { exact: true }).waitFor()

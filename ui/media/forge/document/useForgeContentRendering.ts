@@ -129,6 +129,14 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
   }
 
   const isTooLongForDraft = () => isForgeContentDirty.value && (editor.value?.getHTMLContent().length ?? 0) > LONGEST_DRAFT
+  /** For searches, exports and copies. The draft stays: the user may be back before the message has the text. An emptied document is not stored, or the text would be gone for good. */
+  async function storeDraft(): Promise<void> {
+    if (!isForgeContentDirty.value || !editor.value || editor.value.isEmpty())
+      return
+    const html = editor.value.getHTMLContent()
+    if (html !== node().forgeContent?.text)
+      await store(html)
+  }
   const forgetQuitting = onBeforeQuit(() => isTooLongForDraft() && !isBranch && handleSaveChangesSilently())
   onBeforeUnmount(() => {
     forgetQuitting()
@@ -148,6 +156,7 @@ export function useForgeContentRendering(node: () => MessageNode, { isBranch = f
       void keepDraftSoon()
     },
     keepDraft,
+    storeDraft,
     forgetChanges,
     handleSaveChangesSilently,
     handleSaveChangesAndToast,
