@@ -25,6 +25,8 @@ it.each([
   ['joins the halves of a list', '<ol><li>One|</li><li>Two</li></ol>', SPLIT, '<ol><li>One</li><li>Two</li></ol>'],
   ['joins an item to the one above', '<ol><li>One</li><li>|Two</li><li>Three</li></ol>', ['Backspace', 'Backspace'], '<ol><li>OneTwo</li><li>Three</li></ol>'],
   ['leaves two lists apart that were two', '<ol><li>One|</li></ol><ol><li>Two</li></ol>', SPLIT, '<ol><li>One</li></ol><ol><li>Two</li></ol>'],
+  ['takes back a new line of an inner list', '<ol><li>One<ol><li>a|</li><li>b</li></ol></li><li>Two</li></ol>', ['Enter', 'Backspace'], '<ol><li>One<ol><li>a</li><li>b</li></ol></li><li>Two</li></ol>'],
+  ['takes back a new line above an inner list', '<ol><li>One|<ol><li>a</li></ol></li><li>Two</li></ol>', ['Enter', 'Backspace'], '<ol><li>One<ol><li>a</li></ol></li><li>Two</li></ol>'],
   ['indents where the caret is', '<pre><code>a|b</code></pre>', ['Tab'], '<pre><code>a    b</code></pre>'],
   ['indents whole lines', '<pre><code>a\nb |c\n\nd|\ne</code></pre>', ['Tab'], '<pre><code>a\n    b c\n\n    d\ne</code></pre>'],
   ['leaves out the line in which nothing is selected', '<pre><code>|a\n|b</code></pre>', ['Tab'], '<pre><code>    a\nb</code></pre>'],

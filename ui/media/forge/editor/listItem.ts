@@ -32,6 +32,27 @@ const joinHalves: Command = ({ tr }) => {
   return true
 }
 
+/** Deletes an empty line. Moved out of its list, the line would take along what stands below. */
+const deleteEmptyItem: Command = ({ tr }) => {
+  const { $from, empty } = tr.selection
+  if (!empty || $from.parent.content.size > 0 || $from.node(-1).type.name !== 'listItem' || $from.index(-1) > 0)
+    return false
+  const [item, list, index, start] = [$from.node(-1), $from.node(-2), $from.index(-2), $from.before(-1)]
+  if (item.childCount > 1) {
+    // A new line takes what stood below the text above, and gives it back.
+    if (list.maybeChild(index - 1)?.childCount !== 1)
+      return false
+    tr.delete(start - 2, $from.pos).scrollIntoView()
+    return true
+  }
+  // In an outer list, and at the end of an inner one, the line moves out.
+  if ($from.node(-3).type.name !== 'listItem' || index === list.childCount - 1)
+    return false
+  tr.delete(start, $from.after(-1))
+  tr.setSelection(Selection.near(tr.doc.resolve(start), -1)).scrollIntoView()
+  return true
+}
+
 /** A line of a list. With a box it is a task. */
 export const listItem = Node.create({
   name: 'listItem',
@@ -51,7 +72,7 @@ export const listItem = Node.create({
   addKeyboardShortcuts() {
     return {
       'Enter': () => this.editor.commands.splitListItem(this.name),
-      'Backspace': () => this.editor.commands.undoInputRule() || this.editor.commands.command(joinHalves),
+      'Backspace': () => this.editor.commands.undoInputRule() || this.editor.commands.command(deleteEmptyItem) || this.editor.commands.command(joinHalves),
       'Tab': () => this.editor.commands.sinkListItem(this.name),
       'Shift-Tab': () => this.editor.commands.liftListItem(this.name),
       'Mod-Enter': () => {
