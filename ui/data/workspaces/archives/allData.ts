@@ -9,11 +9,11 @@ import { replaceAllDatabases } from '../../database/databaseLocation.ts'
 import { VORN_BACKUP_FILE_NAME } from '../workspacePaths.ts'
 import { fetchAllWorkspaces } from '../workspaceRows.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
-import { archiveStorage } from './archiveStorage.ts'
+import { archiveStorage, packWorkspaces } from './archiveStorage.ts'
 
 /** All workspaces as one archive, offered as a download. Answers the files that could not be read and are missing. */
 export function exportAllData({ without, signal }: { without?: string[], signal?: AbortSignal } = {}): Promise<Result<string[]>> {
-  return Result.from(() => archiveStorage().pack({ fileName: `${VORN_BACKUP_FILE_NAME}_${new Date().toLocaleDateString('sv')}.zip`, without, signal }))
+  return Result.from(() => packWorkspaces({ fileName: `${VORN_BACKUP_FILE_NAME}_${new Date().toLocaleDateString('sv')}.zip`, without, signal }))
 }
 
 /** A backup that lies unpacked and tested beside the data. */

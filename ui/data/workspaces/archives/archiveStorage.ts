@@ -1,4 +1,5 @@
 import type { UnpackedFolder } from '#shared/channels/workspaceArchives.ts'
+import { additions } from '#ui/core/room.ts'
 import { isNativeWorkspaceStorageAvailable } from '../../database/nativeDatabase.ts'
 import { browserArchives } from './browserArchives.ts'
 import { nativeArchives } from './nativeArchives.ts'
@@ -37,3 +38,9 @@ export interface ArchiveStorage {
 }
 
 export const archiveStorage = (): ArchiveStorage => isNativeWorkspaceStorageAvailable() ? nativeArchives : browserArchives
+
+/** Packs also what the screen shows and no row has yet. */
+export async function packWorkspaces(request: PackRequest): Promise<string[]> {
+  await Promise.all(additions('beforeRead').map(store => store()))
+  return archiveStorage().pack(request)
+}

@@ -7,7 +7,7 @@ import { parseWorkspaceMarker, readWorkspaceMarker, workspaceMarkerText } from '
 import { DEFAULT_VORN_WORKSPACE_ID } from '../workspacePaths.ts'
 import { admitWorkspace } from './admitWorkspace.ts'
 import { assertUsableDatabase } from './archivedDatabase.ts'
-import { archiveStorage } from './archiveStorage.ts'
+import { archiveStorage, packWorkspaces } from './archiveStorage.ts'
 
 /** One workspace as an archive, offered as a download. Its marker tells the import whose it is. Answers also the files that could not be read and are missing. */
 export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): Promise<Result<{ fileName: string, unreadable: string[] }>> {
@@ -15,7 +15,7 @@ export function exportWorkspace(workspace: WorkspaceRow, signal?: AbortSignal): 
     const { id, name, slug } = workspace
     const added = await readWorkspaceMarker(slug) ? {} : { [`${slug}/${WORKSPACE_MARKER_FILE_NAME}`]: workspaceMarkerText(workspace) }
     const fileName = `${id === DEFAULT_VORN_WORKSPACE_ID ? slug : name}.workspace.zip`
-    return { fileName, unreadable: await archiveStorage().pack({ fileName, slugs: [slug], added, signal }) }
+    return { fileName, unreadable: await packWorkspaces({ fileName, slugs: [slug], added, signal }) }
   })
 }
 

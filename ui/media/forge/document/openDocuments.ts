@@ -16,9 +16,10 @@ export function addOpenDocument(splitId: string, commit: Commit): () => void {
   }
 }
 
-/** Saves what was changed in the documents of a split. The next prompt must not go out with the text of before. */
-export async function commitOpenDocuments(splitId: string): Promise<void> {
-  const areSaved = await Promise.all([...open.get(splitId) ?? []].map(commit => commit()))
+/** Saves what was changed in the documents of a split, or in all. The next prompt must not go out with the text of before. */
+export async function commitOpenDocuments(splitId?: string): Promise<void> {
+  const documents = splitId ? [open.get(splitId) ?? []] : open.values()
+  const areSaved = await Promise.all([...documents].flatMap(commits => Array.from(commits, commit => commit())))
   if (areSaved.includes(false))
     throw new Error(t('forge.saveChanges.failure'))
 }
