@@ -8,10 +8,9 @@ import { fillPromptVariables } from '../steps/promptVariables.ts'
 import { useComposerVariables } from './useComposerVariables.ts'
 
 interface TypedVariables {
-  /** The names of all variables that the form has asked for. */
-  asked: string
-  /** The prompt's own among them, where the text around it may have such placeholders for another program. */
+  /** The names of the prompt's own variables, where the text around it may have such placeholders for another program. */
   own?: string
+  /** An entry for each field of the form, also for an empty one. */
   values: PromptVariableValues
 }
 
@@ -51,7 +50,8 @@ export function fillVariables(splitId: string, text: string, isStep = false): st
   const typed = useTypedVariables(splitId)
   if (!typed.value)
     return text
-  const { asked, own = asked, values } = typed.value
+  const { own, values } = typed.value
   typed.value = null
-  return fillPromptVariables(text, values, isStep ? [] : own.split(','))
+  const isOwn = (name: string) => own?.split(',').includes(name) ?? true
+  return fillPromptVariables(text, values, isStep ? [] : Object.keys(values).filter(isOwn))
 }
