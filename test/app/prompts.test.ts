@@ -66,19 +66,26 @@ it('puts a prompt into whatever one writes, with its variables filled in', async
   await fillIn('Who is right?')
   await expect.poll(() => composer.inputValue()).toMatch(/^Compare the attached sources/)
 
-  // What was typed for the prompt is also sent without "Apply", and when the text asks for more by then. There is no model yet, so the text stays in the composer.
+  // What was typed for the prompt is also sent without "Apply", and when the text asks for more by then. What is meant for another program stays, also after a reload. There is no model yet, so the text stays in the composer.
   await composer.fill('')
   await keyboard.type('/')
   await pick('Compare Sources')
+  await page.getByRole('dialog').getByLabel('question').waitFor()
+  await composer.click()
+  await keyboard.press('Control+End')
+  await keyboard.type(' Dear {{name}}')
+  await page.waitForFunction(() => Object.entries(localStorage).some(([name, value]) => name.startsWith('draft:') && value.includes('{{name}}')))
+  await page.reload()
+  await page.getByRole('button', { name: '0/2' }).click()
   await typeIntoForm('Who is wrong?')
   await composer.click()
   await keyboard.press('Control+End')
-  await keyboard.type(' Briefly, {{name}}!')
+  await keyboard.type(', {{date}}')
   await keyboard.press('Escape')
-  await page.getByRole('button', { name: '0/2' }).click()
-  await page.getByRole('dialog').getByLabel('name').waitFor()
+  await page.getByRole('button', { name: '0/3' }).click()
+  await page.getByRole('dialog').getByLabel('date').waitFor()
   await composer.press('Enter')
-  await expect.poll(() => composer.inputValue()).toMatch(/^Compare the attached sources on this question: Who is wrong\?[^{]* Briefly, \{\{name\}\}!$/)
+  await expect.poll(() => composer.inputValue()).toMatch(/^Compare the attached sources on this question: Who is wrong\?[^{]* Dear \{\{name\}\}, \{\{date\}\}$/)
 
   // Backspace deletes the slash and closes the picker.
   await composer.fill('')

@@ -10,8 +10,8 @@ import { useComposerVariables } from './useComposerVariables.ts'
 interface TypedVariables {
   /** The names of the prompt's own variables, where the text around it may have such placeholders for another program. */
   own?: string
-  /** An entry for each field of the form, also for an empty one. */
-  values: PromptVariableValues
+  /** An entry for each field of the form, also for an empty one. Missing while nothing is typed. */
+  values?: PromptVariableValues
 }
 
 /** What was typed for the variables of a composer's text: kept where that text is kept, and brought back with the text. */
@@ -28,6 +28,12 @@ export function useTypedVariables(splitId: string) {
       draft.value = now && text.value ? JSON.stringify(now) : undefined
     },
   })
+}
+
+/** Drops what was typed, but not which variables are the prompt's own. */
+export function forgetValues(splitId: string): void {
+  const typed = useTypedVariables(splitId)
+  typed.value = typed.value?.own ? { own: typed.value.own } : null
 }
 
 /** Lets what was typed go with its text: no other text may get that, though it may have variables of the same names. */
@@ -47,11 +53,10 @@ export function followText(splitId: string): void {
 
 /** Who typed nothing, or has cancelled, means the placeholders as they stand. */
 export function fillVariables(splitId: string, text: string, isStep = false): string {
-  const typed = useTypedVariables(splitId)
-  if (!typed.value)
+  const { own, values } = useTypedVariables(splitId).value ?? {}
+  if (!values)
     return text
-  const { own, values } = typed.value
-  typed.value = null
+  forgetValues(splitId)
   const isOwn = (name: string) => own?.split(',').includes(name) ?? true
   return fillPromptVariables(text, values, isStep ? [] : Object.keys(values).filter(isOwn))
 }
