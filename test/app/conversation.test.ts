@@ -209,15 +209,15 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   // A double click adds only one split.
   await page.getByRole('button', { name: 'New Split Chat' }).dblclick()
   await expect.poll(() => boxes.count()).toBe(2)
-  await boxes.first().fill('Half a {{thing}}')
-  await page.getByRole('button', { name: '0/1' }).click()
-  await page.getByRole('dialog').getByRole('textbox').fill('thought')
+  await boxes.first().fill('Half a {{thing}} {{clipboard}}')
+  await page.getByRole('button', { name: '0/2' }).click()
+  await page.getByRole('dialog').getByRole('textbox', { name: 'thing' }).fill('thought')
   await boxes.last().fill('Another half')
   await page.getByRole('link', { name: 'Settings' }).or(page.getByRole('button', { name: 'Settings' })).first().click()
   await page.getByRole('heading', { name: 'General' }).waitFor()
   await page.keyboard.press('Escape')
   await boxes.first().waitFor()
-  expect(await boxes.evaluateAll(all => all.map(box => (box as HTMLTextAreaElement).value))).toEqual(['Half a {{thing}}', 'Another half'])
+  expect(await boxes.evaluateAll(all => all.map(box => (box as HTMLTextAreaElement).value))).toEqual(['Half a {{thing}} {{clipboard}}', 'Another half'])
   await page.getByRole('button', { name: 'No system prompt' }).first().click()
   await page.getByRole('textbox', { name: 'System Prompt' }).fill('Be brief.')
   await boxes.first().click()
@@ -231,7 +231,7 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   const file = page.getByRole('list', { name: 'Attachments' }).first().getByRole('button', { name: 'parrots.txt', exact: true })
   await file.filter({ hasNotText: /Reading|Converting/ }).waitFor()
   await page.reload()
-  await expect.poll(() => boxes.first().inputValue()).toBe('Half a {{thing}}\n\nAnother half')
+  await expect.poll(() => boxes.first().inputValue()).toBe('Half a {{thing}} {{clipboard}}\n\nAnother half')
   await page.getByText('Be brief.').first().waitFor()
   await file.waitFor()
 
@@ -239,12 +239,12 @@ it('leaves a new conversation as it was while one looks at the settings, and kee
   await page.locator('#message-s2').waitFor()
   await expect.poll(() => file.count()).toBe(0)
   await page.getByRole('button', { name: 'New Conversation' }).first().click()
-  await expect.poll(() => boxes.first().inputValue()).toBe('Half a {{thing}}\n\nAnother half')
+  await expect.poll(() => boxes.first().inputValue()).toBe('Half a {{thing}} {{clipboard}}\n\nAnother half')
   await file.waitFor()
   await page.getByText('Be brief.').first().waitFor()
-  // What was typed for the variable has come along, though nobody has applied it.
+  // What was typed for the variable has come along, though nobody has applied it, but nothing of the clipboard.
   await boxes.first().press('Enter')
-  await page.getByRole('article').getByText('Half a thought').first().waitFor()
+  await page.getByRole('article').getByText('Half a thought {{clipboard}}').first().waitFor()
 })
 
 it('asks before the keys for removing a split delete the only chat, and lets one pick among several', async () => {

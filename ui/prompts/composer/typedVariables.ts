@@ -14,6 +14,9 @@ interface TypedVariables {
   values?: PromptVariableValues
 }
 
+/** What was copied may be a password, and is old after a reload. */
+const withoutCopied = (name: string, value: unknown) => name === 'clipboard' ? undefined : value
+
 /** What was typed for the variables of a composer's text: kept where that text is kept, and brought back with the text. */
 export function useTypedVariables(splitId: string) {
   const owner = () => draftOwner(splitId) ?? ''
@@ -25,7 +28,7 @@ export function useTypedVariables(splitId: string) {
     set: (now) => {
       typed.value = now
       // The text of a preset is not kept: the next conversation must not get its values.
-      draft.value = now && text.value ? JSON.stringify(now) : undefined
+      draft.value = now && text.value ? JSON.stringify(now, withoutCopied) : undefined
     },
   })
 }
