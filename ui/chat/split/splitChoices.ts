@@ -15,10 +15,10 @@ import { takesOverFrom } from './syncedNeighbours.ts'
 
 export type SplitChoices = Pick<Required<SplitAttributes>, typeof SPLIT_CHOICES[number]>
 
-/** The list with one more, before those that follow it in an order of ids. */
+/** The list with one more, before those that follow it in an order of ids. Of an id that stands there twice, the last place counts. */
 export function withAttachment(list: readonly AttachmentReference[], added: AttachmentReference, order: readonly string[]): AttachmentReference[] {
   const others = list.filter(({ id }) => id !== added.id)
-  const following = order.slice(order.indexOf(added.id) + 1)
+  const following = order.slice(order.lastIndexOf(added.id) + 1)
   const place = others.findIndex(({ id }) => following.includes(id))
   return others.toSpliced(place < 0 ? others.length : place, 0, added)
 }

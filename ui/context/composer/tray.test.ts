@@ -32,14 +32,14 @@ it('shows what was added in its order, whatever is ready first, and takes up aga
   }] })
   const { splitId } = await world.openNewChat()
   const { attachmentsStore } = useSplitAttachmentsStore(splitId)
-  const places = new Map([slow, flaky].map((name, index) => [name, index]))
-  const shown = () => trayItemsOf(attachmentsStore, places).map(({ name, state }) => [name, state])
+  const shown = () => trayItemsOf(attachmentsStore).map(({ name, state }) => [name, state])
 
-  void attachmentsStore.attachLinks([slow, flaky])
+  void attachmentsStore.attachLinks([slow])
+  void attachmentsStore.attachLinks([flaky])
   await vi.waitFor(() => expect(shown()).toEqual([[slow, 'reading'], [flaky, 'failed']]))
   expect([...itemsUnderWay]).toMatchObject([{ name: slow }])
   isFlakyDown = false
-  trayItemsOf(attachmentsStore, places)[1]!.retry!()
+  trayItemsOf(attachmentsStore)[1]!.retry!()
   await vi.waitFor(() => expect(shown()).toEqual([[slow, 'reading'], [`Page ${flaky}`, 'ready']]))
   isSlowReady.resolve()
   await vi.waitFor(() => expect(shown()).toEqual([[`Page ${slow}`, 'ready'], [`Page ${flaky}`, 'ready']]))

@@ -16,12 +16,10 @@ export interface TrayItem extends PicturedAttachment {
   pictureUrl?: string
 }
 
-type Source = Pick<SplitAttachmentsStore, 'all' | 'arriving' | 'pictureUrlOf'>
+type Source = Pick<SplitAttachmentsStore, 'all' | 'arriving' | 'order' | 'pictureUrlOf'>
 
-/** What was dropped shows at once, and stays in its place when it is ready. Files become ready in an order of their own. */
-export function trayItemsOf({ all, arriving, pictureUrlOf }: Source, places: ReadonlyMap<string, number>): TrayItem[] {
-  // A page has its address for a name until it is read.
-  const placeOf = ({ name, metadata }: TrayItem) => places.get(name) ?? places.get(metadata?.url ?? '') ?? -1
+/** What is ready stands as it is sent. What is on its way shows at once, at the place that it will have. */
+export function trayItemsOf({ all, arriving, order, pictureUrlOf }: Source): TrayItem[] {
   const selected = all.filter(({ isSelected }) => isSelected)
   const detailOf = (row: typeof selected[number]) => [addedAt(row, selected, 'short'), attachmentDetail(row)].filter(Boolean).join(' · ')
   const ready = selected.map((row): TrayItem => ({ ...row, state: 'ready', detail: detailOf(row), pictureUrl: pictureUrlOf(row.id) }))
@@ -31,5 +29,13 @@ export function trayItemsOf({ all, arriving, pictureUrlOf }: Source, places: Rea
     metadata: { size },
     detail: error ?? '',
   }))
-  return [...ready, ...onTheirWay].sort((a, b) => placeOf(a) - placeOf(b))
+  const places = new Map(order.map((id, place) => [id, place]))
+  const placeOf = ({ id }: TrayItem) => places.get(id) ?? -1
+  const items: TrayItem[] = []
+  for (const item of ready) {
+    while (onTheirWay[0] && placeOf(onTheirWay[0]) < placeOf(item))
+      items.push(onTheirWay.shift()!)
+    items.push(item)
+  }
+  return [...items, ...onTheirWay]
 }

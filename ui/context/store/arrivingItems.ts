@@ -23,6 +23,8 @@ export interface ArrivingItem {
 export function useArrivingItems() {
   const items = shallowReactive(new Map<string, ArrivingItem>())
   const controllers = new Map<string, AbortController>()
+  /** The ids of all items as they were added, each behind that of its attachment. */
+  const order: string[] = []
 
   const change = (id: string, values: Partial<ArrivingItem>) => {
     const item = items.get(id)
@@ -41,11 +43,15 @@ export function useArrivingItems() {
     const id = generateId()
     const controller = new AbortController()
     controllers.set(id, controller)
+    order.push(id)
     items.set(id, { ...item, id, state: 'reading' })
     return {
       signal: controller.signal,
       report: (progress: number) => change(id, { progress }),
-      store: (attachmentId: string) => change(id, { attachmentId }),
+      store(attachmentId: string) {
+        order.splice(order.indexOf(id), 0, attachmentId)
+        change(id, { attachmentId })
+      },
       arrive: () => dismiss(id),
       fail(error: string, retry: () => void) {
         controllers.delete(id)
@@ -55,5 +61,5 @@ export function useArrivingItems() {
   }
 
   onScopeDispose(() => items.forEach(({ pictureUrl }) => pictureUrl && URL.revokeObjectURL(pictureUrl)))
-  return { items, add, dismiss }
+  return { items, order, add, dismiss }
 }

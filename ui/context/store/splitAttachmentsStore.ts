@@ -43,8 +43,6 @@ type Arrival = Parameters<ReturnType<typeof useArrivingItems>['add']>[0] & {
 interface Place {
   /** Splits that take over what is attached here. */
   followers: readonly string[]
-  /** The ids of all that arrive together. */
-  order: readonly string[]
   /** The conversation, if it was not saved yet. */
   newConversationId?: string
 }
@@ -86,9 +84,9 @@ const useOwnerStore = defineScopedStore((ownerId) => {
   const attach = (...item: Parameters<typeof addToChoice>) => inOrder(() => addToChoice(...item))
 
   /** If the user has opened another conversation meanwhile, the attachment is stored with the former one, where a waiting prompt still gets it. */
-  async function addToChoice(row: AttachmentRow, isSelected: boolean, { followers, order, newConversationId }: Place): Promise<void> {
+  async function addToChoice(row: AttachmentRow, isSelected: boolean, { followers, newConversationId }: Place): Promise<void> {
     rows.set(row.id, row)
-    const add = (references?: readonly AttachmentReference[] | null) => withAttachment(references ?? [], { id: row.id, isSelected }, order)
+    const add = (references?: readonly AttachmentReference[] | null) => withAttachment(references ?? [], { id: row.id, isSelected }, arrivals.order)
     const rowOf = async (splitId: string) => (await fetchConversationTextChatSplitById(splitId)).unwrap(split => split, () => undefined)
     const { activeConversation, availableSplits } = useActiveTextConversationSession()
     const isOpen = availableSplits.some(({ id }) => id === ownerId)
@@ -108,21 +106,19 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     }
   }
 
-  /** Adds each item as soon as it is ready, in the order of the list. The list of jobs shows them all. */
+  /** Adds each item as soon as it is ready, at its place among all that was added here. The list of jobs shows them all. */
   async function take(items: Arrival[], isSelected: boolean): Promise<Result<AttachmentRow[]>> {
     const failed: FailedItem[] = []
     const { activeConversation: { id, isTransient, isVapor }, availableSplits } = useActiveTextConversationSession()
     const splitIds = availableSplits.map(({ id }) => id)
-    const order: string[] = []
     const place = {
       followers: splitIds.filter(id => takesOverFrom(id, ownerId)),
-      order,
       newConversationId: isTransient && !isVapor && splitIds.includes(ownerId) ? id : undefined,
     }
     const entries = items.map(({ load, ...item }) => ({ load, item, entry: arrivals.add(item) }))
     const attached = await runJob({ name: t('attachments.reading', {}, items.length), leaving: 'ask' }, async ({ signal: jobSignal, report }) => {
       let done = 0
-      const arrived = await Promise.all(entries.map(async ({ load, item, entry }, index): Promise<AttachmentRow[]> => {
+      const arrived = await Promise.all(entries.map(async ({ load, item, entry }): Promise<AttachmentRow[]> => {
         const signal = AbortSignal.any([jobSignal, entry.signal])
         itemsUnderWay.add(item)
         // A stopped item may still wait for its turn.
@@ -134,7 +130,6 @@ const useOwnerStore = defineScopedStore((ownerId) => {
           if (item.pictureUrl)
             row.type === 'image' ? pictureUrls.set(row.id, item.pictureUrl) : URL.revokeObjectURL(item.pictureUrl)
           entry.store(row.id)
-          order[index] = row.id
           await attach(row, isSelected, place)
           entry.arrive()
           return [row]
@@ -216,6 +211,8 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     all,
     selectableAttachments,
     arriving,
+    /** The ids of arriving items and their attachments, as they were added. */
+    order: arrivals.order,
     isLoadingDocuments: isLoading('document'),
     isLoadingImages: isLoading('image'),
     isLoadingWebpages: isLoading('webpage'),
