@@ -127,7 +127,7 @@ it('sends photos as one sees them, without notes, and in a size that no vendor r
     return `${bitmap.width} × ${bitmap.height}, ${context.getImageData(0, 0, 1, 1).data[3]}`
   })), urls)
   // Some models see black where a picture is clear.
-  expect(sizes).toEqual(['4 × 8, 255', '8 × 4, 255', '9 × 9, 255', '1400 × 1400, 255'])
+  expect(sizes).toEqual(['1400 × 1400, 255', '8 × 4, 255', '9 × 9, 255', '4 × 8, 255'])
   expect(urls.every(url => url.length < 5_000_100 && !atob(url.split(',')[1]!).includes('Exif'))).toBe(true)
   expect(pageErrors).toEqual([])
 })

@@ -217,6 +217,8 @@ describe('attachments of a split', () => {
     await vi.waitFor(() => expect(names()).toEqual([[quick], [quick]]))
     isRead.resolve()
     await vi.waitFor(() => expect(names()).toEqual([[slow, quick], [slow, quick]]))
+    await stores[0]!.addAttachmentFiles(['Scan (2).txt', 'Scan (10).txt', 'Scan.txt'].map(name => file(name, name)))
+    expect(names()[0]!.slice(2)).toEqual(['Scan.txt', 'Scan (2).txt', 'Scan (10).txt'])
   })
 })
 

@@ -14,6 +14,7 @@ import { runJob } from '#ui/core/background/jobs.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
+import { compareFileNames } from '#ui/core/texts/compareNames.ts'
 import { parseYouTubeVideoId } from '#ui/core/texts/youTubeLinks.ts'
 import { fetchAttachmentsByIds, groupByKind } from '#ui/data/attachments/attachments.ts'
 import { onAttachmentsChanged } from '#ui/data/attachments/attachmentsChanged.ts'
@@ -163,7 +164,8 @@ const useOwnerStore = defineScopedStore((ownerId) => {
     if (files.length === 0)
       return Result.ok([])
     return take(
-      files.map((file): Arrival => {
+      // Several files that are dropped begin with the one that was taken hold of.
+      files.toSorted(compareFileNames).map((file): Arrival => {
         const isPicture = isPictureType(file.type)
         return {
           name: file.name,
