@@ -14,6 +14,7 @@ import { Result } from '#ui/core/result.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
 import { adaptStoredMessageContent } from '#ui/data/conversations/messageContent.ts'
+import { mergeAttachments } from '../session/mergeAttachments.ts'
 import { isSameModel } from '../split/callSettings.ts'
 import { findChosenModel, firstChosen } from '../split/findChosenModel.ts'
 import { useLanguageModelInfoStore } from '../split/languageModelInfoStore.ts'
@@ -41,14 +42,14 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
 
   const parentOf = ({ branchParentId }: MessageNode) => branchParentId ? tree.findNodeInTree(branchParentId) : tree.messageTree
 
-  /** Who answers a prompt again. Another persona than before brings its files: `files` are those of the prompt from now on. */
+  /** Who answers a prompt again. A persona brings its files: `files` are those of the prompt from now on. */
   async function findWriterOfAnswer(prompt: MessageNode, given: ExtraContext = {}): Promise<{ writer?: Writer, files?: AttachmentReference[] }> {
     const former = followedChild(prompt, tree.activeLineagePath)
     const attachmentsContext = { ...given.attachmentsContext, attachments: prompt.attachments ?? undefined }
     const writer = await split.personas.findWriter(former, { ...given, attachmentsContext })
-    // Of the same persona's files, the user may have taken one out.
-    const isSame = writer?.extras.personaContext?.id === former?.extras?.personaContext?.id
-    return { writer, files: isSame ? undefined : writer?.extras.attachmentsContext?.attachments }
+    const files = writer?.extras.attachmentsContext?.attachments
+    // What the user has taken out of the prompt stays out.
+    return { writer, files: files && mergeAttachments(files, prompt.attachments) }
   }
 
   /** Goes back from a new reply without a word to the former one: the next prompt would follow on nothing. Answers the reply that is out of sight then. */

@@ -206,8 +206,9 @@ it('lets the persona answer again that is chosen, with its files', async () => {
   await resendMessage(prompt!)
   expect(split.tree.findNodeInTree(prompt!.id)).toMatchObject({ attachments: [{ id: 'of Bob' }], children: [{}, { extras: { personaContext: { id: 'Bob' } } }] })
   expect(world.chatRequests()[2]).toMatchObject({ model: 'm-ok', messages: [{ content: 'You are Bob.' }, { content: 'Helo' }] })
+  speaker = persona('Bob', { partialSelectableAttachments: [{ id: 'of Bob' }, { id: 'new' }] })
   await saveUserMessageAsBranch(edit)
-  expect(split.tree.messageTree!.children.at(-1)!.attachments).toEqual([{ id: 'of Bob' }])
+  expect(split.tree.messageTree!.children.at(-1)!.attachments).toEqual([{ id: 'of Bob' }, { id: 'new' }])
 })
 
 it('keeps what a persona is told and says to itself, where the persona is set to', async () => {
