@@ -2,7 +2,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RegistryModel } from '#ui/models/providers/languageModelProvider.ts'
 import type { ChatSplit } from '../session/chatSplit.ts'
 import { computedAsync } from '@vueuse/core'
-import { computed, shallowReactive, shallowRef, watch } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { z } from 'zod'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
@@ -14,6 +14,7 @@ import { useActiveTextConversationSession } from '../session/activeTextConversat
 import { useSplitPrompt } from '../session/splitState.ts'
 import { isSameModel } from '../split/callSettings.ts'
 import { firstChosen } from '../split/findChosenModel.ts'
+import { useGivenOptions } from '../split/givenOptions.ts'
 import { nextToAnswer } from '../split/modelForTask.ts'
 import { defineScopedStore } from '../split/scopedStore.ts'
 import { useSplitChoices } from '../split/splitChoices.ts'
@@ -70,8 +71,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   isFirstSinceLoad = false
   const waitedElsewhere = split && isWaiting() && !isOfThis ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
 
-  /** What the user has not chosen: the usual model, and what comes from the project. Next time it may differ. */
-  const given = shallowReactive<Partial<ChatSplit>>({})
+  const given = useGivenOptions(splitId)
   function noteGiven(keys: readonly (keyof ChatSplit)[]): void {
     const split = findSplit()
     for (const key of keys.filter(key => split?.[key] && !(key in chosen) && !(key in given)))

@@ -10,6 +10,7 @@ import { useConversationTextProjectsStore } from '#ui/data/projects/conversation
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { useChatSplitOptions } from './chatSplitOptions.ts'
+import { useGivenOptions } from './givenOptions.ts'
 
 let world: Awaited<ReturnType<typeof startChatWorld>>
 beforeAll(async () => void (world = await startChatWorld()))
@@ -73,6 +74,7 @@ it('takes over in an unsaved chat what its project now chooses, unless its user 
   }
   await change(choicesOf('m-slow', 'new'))
   await vi.waitFor(() => expect(split).toMatchObject(choicesOf('m-slow', 'new')))
+  expect(useGivenOptions(split!.id).toolsetsInfo).toEqual({ toolsetIds: ['new'] })
 
   await session.setChatSplitAttributesByKey(split!.id, 'toolsetsInfo', { toolsetIds: ['mine'] })
   await change(choicesOf('m-ok', 'newest'))

@@ -19,6 +19,7 @@ import { changedChoices } from '../session/projectChoices.ts'
 import { useSplitPrompt } from '../session/splitState.ts'
 import { setSystemPromptOfTree, useMessageTree } from '../tree/useMessageTree.ts'
 import { completeModelInfo, fetchSavedCallSettings, isCompleteModelInfo, isSameModel } from './callSettings.ts'
+import { useGivenOptions } from './givenOptions.ts'
 import { useLanguageModelInfoStore } from './languageModelInfoStore.ts'
 import { defineScopedStore } from './scopedStore.ts'
 import { takesOverFrom } from './syncedNeighbours.ts'
@@ -36,6 +37,7 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
   const session = useActiveTextConversationSession()
   const projects = useConversationTextProjectsStore()
   const modelStore = useLanguageModelInfoStore(splitId)
+  const given = useGivenOptions(splitId)
   const { isOnlyChild } = useSplitSync(splitId)
   const { messageTree } = useMessageTree(splitId)
 
@@ -129,11 +131,13 @@ export const useChatSplitOptions = defineScopedStore((splitId) => {
     const { extras = null } = findSplit() ?? {}
     if (!isSameContent(before.inheritedSystemPrompt, now.inheritedSystemPrompt)
       && isInherited({ systemPrompt: currentSystemPrompt.value, extras }, before.inheritedSystemPrompt)) {
+      given.systemPrompt = copyRecord(now.inheritedSystemPrompt)
       currentSystemPrompt.value = copyRecord(now.inheritedSystemPrompt)
       if (extras?.promptBeforePersona)
         void writeSplit('extras', { ...extras, promptBeforePersona: undefined })
     }
     const choices = await changedChoices(findSplit() ?? {}, before, now)
+    Object.assign(given, choices)
     for (const [key, value] of Object.entries(choices))
       void writeSplit(key as 'rtdInfo', value as ChatSplit['rtdInfo'])
     if (isSameContent(before.inheritedModelInfo, now.inheritedModelInfo))
