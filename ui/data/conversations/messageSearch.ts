@@ -13,7 +13,7 @@ const conversationId = sql<string>`(SELECT split.conversationId FROM conversatio
 
 /**
  * Messages that hold all words of the text, each with the piece around them. Each way of searching finds its
- * newest messages first: ranking them would take twice as long. Of these, the newest of each conversation leads.
+ * newest messages first: ranking them would take twice as long. Of these, the newest of each conversation leads, up to half of the list.
  * The index is quick, but only knows how words begin. The other ways are tried as far as they are needed: reading
  * every text takes ten times as long.
  */
@@ -32,7 +32,7 @@ export async function searchMessages(text: string, limit: number) {
       // Where a few long conversations have most of them, they would hide the others.
       if (found.length === limit && new Set(found.map(hit => hit.conversationId)).size < limit / 2)
         found = await findNewest(limit * 10)
-      const leading = Map.groupBy(found, hit => hit.conversationId).values().map(([newest]) => newest!)
+      const leading = Map.groupBy(found, hit => hit.conversationId).values().map(([newest]) => newest!).take(Math.ceil(limit / 2))
       for (const { row } of [...leading, ...found])
         rows.add(row)
     }

@@ -4,6 +4,7 @@ import type { ItemList } from '../records/knowledgeStacks.ts'
 import { isLocked, itemsOf, needsProcessing } from '../records/indexState.ts'
 import { withStatus } from '../records/knowledgeStacks.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
+import { scheduleOf } from '../watching/composeSchedule.ts'
 
 export type QueuedItem = KnowledgeStackItem & {
   watchMode?: KnowledgeStackWatchMode
@@ -47,15 +48,15 @@ export const queuedItemsOf = (stack: StackLists, list: ItemList): QueuedItem[] =
 /** A compose of it was paused or aborted: chats find no more than what was done until then. */
 export const isLeftHalfway = (stack: KnowledgeStackRow): boolean => (stack.status === 'paused' || stack.status === 'aborted') && itemsOf(stack).some(isQueued)
 
-/** Whether the user has added or changed the source since the last compose. A followed source is composed by itself once it has changed. */
-function waitsForUser(item: QueuedItem & { loadMode?: string }): boolean {
+/** Whether only the user will compose what was added or has changed. Some followed sources are composed by themselves once they have changed. */
+function waitsForUser(item: QueuedItem & { loadMode?: string }, isComposedByItself: boolean): boolean {
   const { processingStatus, watchMode, loadMode, ignored } = item
-  const isFollowed = watchMode === 'watchCompose' || loadMode === 'sync'
+  const isFollowed = isComposedByItself && (watchMode === 'watchCompose' || loadMode === 'sync')
   return isQueued(item) && !ignored && processingStatus !== 'error' && !(isFollowed && processingStatus === 'needsReprocessing')
 }
 
 /** Whether chats find only a part of the stack, or what a source said before. */
 export function isBehind(stack: KnowledgeStackRow): boolean {
   const canBeComposed = stack.status !== 'processing' && !hasClassicStore(stack)
-  return isLeftHalfway(stack) || (canBeComposed && itemsOf(stack).some(waitsForUser))
+  return isLeftHalfway(stack) || (canBeComposed && itemsOf(stack).some(item => waitsForUser(item, scheduleOf(stack) !== 'manual')))
 }

@@ -70,13 +70,17 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     renameState.visible = false
   }
 
-  async function move({ id }: ConversationTextRow, projectId: string): Promise<void> {
+  /** Answers whether it is moved. */
+  async function move({ id }: ConversationTextRow, projectId: string): Promise<boolean> {
     const moved = await projects.moveConversationToProject(id, projectId)
-    if (moved.isErr)
-      return tellFailure('moveFailed', moved.error)
+    if (moved.isErr) {
+      tellFailure('moveFailed', moved.error)
+      return false
+    }
     if (isOpen(id))
       session.activeConversation.projectId = projectId
     tellSuccess('conversationMoved')
+    return true
   }
 
   async function setBookmarked({ id, title, extras }: ConversationTextRow, bookmarked: boolean): Promise<void> {
@@ -135,9 +139,12 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     })
   }
 
+  /** Ends with the first that cannot be moved, or the next one would take the word of it off the screen. */
   async function moveAll(conversations: ConversationTextRow[], projectId: string): Promise<void> {
-    for (const conversation of conversations)
-      await move(conversation, projectId)
+    for (const conversation of conversations) {
+      if (!await move(conversation, projectId))
+        return
+    }
   }
 
   const targetItems = (nodes: readonly ConversationTreeNode[], conversations: ConversationTextRow[], depth = 1): MenuItem[] => nodes.flatMap((node) => {

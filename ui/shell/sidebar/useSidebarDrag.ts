@@ -7,7 +7,7 @@ import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 import { tellFailure } from './treeFeedback.ts'
 
 interface SidebarDragOptions extends Pick<TreeDragOptions<SidebarNode>, 'getSelectedNodes' | 'isNodeSelected'> {
-  moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<void>
+  moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<unknown>
   /** Shows what was dropped into a project. */
   openProject: (id: string) => Promise<void>
 }
