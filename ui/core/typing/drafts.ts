@@ -174,6 +174,13 @@ function makeRoom(fits = () => true): boolean {
   return false
 }
 
+/** A restored backup has messages as they were: what was changed in them since must not be written over them. Call this before the page reloads. */
+export function forgetEdits(): void {
+  writeDrafts()
+  Object.keys(localStorage).filter(name => /^draft:[^:]*:edit:/.test(name)).forEach(name => localStorage.removeItem(name))
+  isOver = true
+}
+
 /** When all data are cleared, what was not saved yet goes with them. */
 export function forgetAllDrafts(): void {
   drafts.forEach(draft => draft.value = undefined)

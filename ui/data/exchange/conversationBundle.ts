@@ -18,8 +18,8 @@ import { toDatabaseTimestamp } from '../timestamps.ts'
 
 declare module '#ui/core/room.ts' {
   interface Room {
-    /** Stores what a chat, or without an id any chat, shows and its rows don't have yet, before they are copied, exported or answered. */
-    beforeRead?: ((splitId?: string) => Promise<unknown>)[]
+    /** Stores what a chat shows and its rows don't have yet, before they are copied, exported or answered. */
+    beforeRead?: ((splitId: string) => Promise<unknown>)[]
   }
 }
 

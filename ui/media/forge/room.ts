@@ -1,6 +1,6 @@
 import type { Room } from '#ui/core/room.ts'
 import { CONVERSATION_TEXT_TYPE_FORGE_CANVAS } from '#ui/core/conversations/conversationTypes.ts'
-import { commitOpenDocuments } from './document/openDocuments.ts'
+import { commitOpenDocuments, storeOpenCanvases } from './document/openDocuments.ts'
 
 /** Replies as documents that are written and rewritten together with a model. */
 export const forge: Room = {
@@ -18,6 +18,7 @@ export const forge: Room = {
   }],
   // A copy, an export and the next reply take the document as it stands on the page.
   beforeRead: [commitOpenDocuments],
+  beforePacking: [storeOpenCanvases],
   // The user may open another page while the prompt waits for its files.
   beforeSend: [commitOpenDocuments],
   beforePrompt: [async splitId => (await import('./canvas/chosenVersion.ts')).repeatChosenVersion(splitId)],

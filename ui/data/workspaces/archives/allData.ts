@@ -4,7 +4,7 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { finishOpenWork } from '#ui/core/page/onBeforeQuit.ts'
 import { Result } from '#ui/core/result.ts'
 import { clearPageStorage } from '#ui/core/system/pageStorage.ts'
-import { forgetAllDrafts } from '#ui/core/typing/drafts.ts'
+import { forgetAllDrafts, forgetEdits } from '#ui/core/typing/drafts.ts'
 import { replaceAllDatabases } from '../../database/databaseLocation.ts'
 import { VORN_BACKUP_FILE_NAME } from '../workspacePaths.ts'
 import { fetchAllWorkspaces } from '../workspaceRows.ts'
@@ -46,6 +46,7 @@ export function openBackup(file: Blob, signal?: AbortSignal): Promise<Result<Bac
         missing: missing.map(({ name }) => name),
         restore: ({ keepsLocations }) => Result.from(async () => {
           await replaceData(() => archive.replaceAll(names, keepsLocations))
+          forgetEdits()
           await announceDeletion('workspace', missing.map(({ id }) => id))
         }),
         close: archive.close,

@@ -4,6 +4,13 @@ import { isNativeWorkspaceStorageAvailable } from '../../database/nativeDatabase
 import { browserArchives } from './browserArchives.ts'
 import { nativeArchives } from './nativeArchives.ts'
 
+declare module '#ui/core/room.ts' {
+  interface Room {
+    /** Stores what the screen shows and no row has yet, before whole workspaces are packed. */
+    beforePacking?: (() => Promise<unknown>)[]
+  }
+}
+
 /** An archive whose folders lie unpacked beside the workspaces. */
 export interface OpenedArchive {
   folders: UnpackedFolder[]
@@ -39,8 +46,8 @@ export interface ArchiveStorage {
 
 export const archiveStorage = (): ArchiveStorage => isNativeWorkspaceStorageAvailable() ? nativeArchives : browserArchives
 
-/** Packs also what the screen shows and no row has yet. */
+/** What cannot be stored must not keep anybody from a backup. */
 export async function packWorkspaces(request: PackRequest): Promise<string[]> {
-  await Promise.all(additions('beforeRead').map(store => store()))
+  await Promise.allSettled(additions('beforePacking').map(store => store()))
   return archiveStorage().pack(request)
 }

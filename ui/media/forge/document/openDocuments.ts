@@ -16,10 +16,19 @@ export function addOpenDocument(splitId: string, commit: Commit): () => void {
   }
 }
 
-/** Saves what was changed in the documents of a split, or in all. The next prompt must not go out with the text of before. */
-export async function commitOpenDocuments(splitId?: string): Promise<void> {
-  const documents = splitId ? [open.get(splitId) ?? []] : open.values()
-  const areSaved = await Promise.all([...documents].flatMap(commits => Array.from(commits, commit => commit())))
+/** Saves what was changed in the documents of a split. The next prompt must not go out with the text of before. */
+export async function commitOpenDocuments(splitId: string): Promise<void> {
+  const areSaved = await Promise.all([...open.get(splitId) ?? []].map(commit => commit()))
   if (areSaved.includes(false))
     throw new Error(t('forge.saveChanges.failure'))
 }
+
+const canvases = new Set<() => Promise<void>>()
+
+/** Lets whole workspaces be packed with what stands in a canvas. A message that is edited in its place still waits for its own button. */
+export function addOpenCanvas(storeDraft: () => Promise<void>): () => void {
+  canvases.add(storeDraft)
+  return () => void canvases.delete(storeDraft)
+}
+
+export const storeOpenCanvases = (): Promise<unknown> => Promise.all(Array.from(canvases, storeDraft => storeDraft()))

@@ -33,24 +33,17 @@ const joinHalves: Command = ({ tr }) => {
 }
 
 /** Deletes an empty line. Moved out of its list, the line would take along what stands below. */
-const deleteEmptyItem: Command = ({ tr }) => {
+const deleteEmptyItem: Command = ({ tr, commands }) => {
   const { $from, empty } = tr.selection
   if (!empty || $from.parent.content.size > 0 || $from.node(-1).type.name !== 'listItem' || $from.index(-1) > 0)
     return false
-  const [item, list, index, start] = [$from.node(-1), $from.node(-2), $from.index(-2), $from.before(-1)]
-  if (item.childCount > 1) {
+  const [item, list, index] = [$from.node(-1), $from.node(-2), $from.index(-2)]
+  const isDeleted = item.childCount > 1
     // A new line takes what stood below the text above, and gives it back.
-    if (list.maybeChild(index - 1)?.childCount !== 1)
-      return false
-    tr.delete(start - 2, $from.pos).scrollIntoView()
-    return true
-  }
-  // In an outer list, and at the end of an inner one, the line moves out.
-  if ($from.node(-3).type.name !== 'listItem' || index === list.childCount - 1)
-    return false
-  tr.delete(start, $from.after(-1))
-  tr.setSelection(Selection.near(tr.doc.resolve(start), -1)).scrollIntoView()
-  return true
+    ? list.maybeChild(index - 1)?.childCount === 1
+    // In an outer list, and at the end of an inner one, the line moves out.
+    : $from.node(-3).type.name === 'listItem' && index < list.childCount - 1
+  return isDeleted && commands.joinTextblockBackward()
 }
 
 /** A line of a list. With a box it is a task. */
