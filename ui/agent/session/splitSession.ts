@@ -291,6 +291,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
       return undefined
     const { permissionRequests, told, ...info } = found
     isFound = true
+    openFolder = split?.workspacePath || undefined
     adopt(info)
     // The page before this one has not answered these requests, and the agent waits.
     permissionRequests.forEach(listener.onPermission)

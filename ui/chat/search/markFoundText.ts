@@ -10,10 +10,13 @@ const TURNS_UNTIL_TEXTS = 20
 const patternOf = (piece: string) => createSearchPattern(piece, { matchCase: false, wholeWords: false, regex: false })
 
 /** An agent's turn draws only those of its parts that have been near. */
-async function drawPartWith(text: string, message: Element): Promise<void> {
-  const pattern = patternOf(text)
-  const part = pattern && [...message.querySelectorAll('.turn-part')].find(({ textContent }) => textContent.search(pattern) >= 0)
-  part?.dispatchEvent(new Event('beforematch'))
+async function drawPartWith(pieces: readonly string[], message: Element): Promise<void> {
+  const texts = [...message.querySelectorAll('.turn-part :is(.prose, .undrawn-text)')].filter(text => !text.closest('.reasoning-prose'))
+  const found = pieces.values().map((piece) => {
+    const pattern = patternOf(piece)
+    return pattern && texts.find(({ textContent }) => textContent.search(pattern) >= 0)
+  }).find(Boolean)
+  found?.closest('.turn-part')!.dispatchEvent(new Event('beforematch'))
   await nextTick()
 }
 
@@ -22,14 +25,15 @@ export async function markFoundText(messageId: string, text: string, touched: Ab
   const message = document.getElementById(`message-${messageId}`)
   if (!message)
     return
-  await drawPartWith(text, message)
+  const pieces = [text, ...text.split(/\s+/)]
+  await drawPartWith(pieces, message)
   const isThere = (selector: string) => message.parentElement!.querySelector(selector) !== null
   // Replies of thoughts or diffs alone stay marked as coming: they do not count.
   const isComing = (turns: number) => isThere('[data-coming]:has(.prose:not(pre))') || (turns < TURNS_UNTIL_TEXTS && isThere('.turn-part .prose:empty'))
   // Waits for texts that are still to be drawn and would push the found one away.
   for (let turns = 0; turns < MOST_TURNS && !touched.aborted && isComing(turns); turns++)
     await new Promise(resolve => setTimeout(resolve, DRAWING_MS))
-  const marked = [text, ...text.split(/\s+/)].values().map((piece) => {
+  const marked = pieces.values().map((piece) => {
     const pattern = patternOf(piece)
     return pattern && highlightMatch(message, pattern, 0)
   }).find(Boolean)

@@ -48,7 +48,7 @@ export function useEditedBranches(split: SplitSending & { personas: PersonaAnswe
     const attachmentsContext = { ...given.attachmentsContext, attachments: prompt.attachments ?? undefined }
     const writer = await split.personas.findWriter(former, { ...given, attachmentsContext })
     const files = writer?.extras.attachmentsContext?.attachments
-    // What the user has taken out of the prompt stays out.
+    // What the user has unticked below the prompt stays out.
     return { writer, files: files && mergeAttachments(files, prompt.attachments) }
   }
 
