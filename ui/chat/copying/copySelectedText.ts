@@ -109,6 +109,7 @@ function selectedContent(selection: Selection): { content: HTMLElement, numbers:
 /** What the page hides, such as buttons between messages and folded thoughts, would be shown in a mail. */
 function removeHidden(content: Element): void {
   content.querySelectorAll('.collapsing-tag-details:not([open]) > :not(summary)').forEach(thought => thought.remove())
+  content.querySelectorAll('.select-none').forEach(badge => badge.remove())
   const hidden = [...content.querySelectorAll(':not(svg *)')].filter(element => getComputedStyle(element).display === 'none')
   hidden.forEach(element => element.remove())
 }

@@ -1,6 +1,15 @@
+import { prepareDiagrams } from '../render/renderBesidePage.ts'
 import { useRendererStore } from '../render/rendererStore.ts'
+import { whenIdle } from './whenIdle.ts'
 
 // Lets the user print and copy also the messages that are not drawn, as they read.
+
+/** What stands in the place of something that is not drawn, in an element `.undrawn-text`. */
+export function textInPlace(markdown: string): string {
+  if (markdown.includes('mermaid'))
+    whenIdle(prepareDiagrams)
+  return markdown
+}
 
 /** The markdown of such texts, while their HTML stands in the page. */
 const written = new Map<Element, string>()

@@ -137,7 +137,14 @@ export async function renderBesidePage(request: MarkdownRequest): Promise<Render
   return markdownWorker.run({ kind: 'markdown', request }, { size: request.markdown.length, isUrgent: request.isStreaming })
 }
 
-export const renderAtOnce = markdownWorker.renderAtOnce
+/** The same while the page stands still. What took too long is missing at the end. */
+export function renderAtOnce(requests: MarkdownRequest[]): string[] {
+  const html = markdownWorker.renderAtOnce(requests)
+  // The worker may have been ended: the next call needs one that is ready.
+  if (html.length < requests.length)
+    prepare('*a*')
+  return html
+}
 
 /** Turns rendered HTML back into markdown. */
 export async function writeBesidePage(html: string): Promise<string> {
@@ -155,6 +162,18 @@ export async function highlightCode(request: HighlightRequest): Promise<Highligh
 
 export const releaseHighlighter = codeWorker.release
 
-// Loads the worker's code while the page opens its database: the first message finds it ready.
-if (hasWorkers)
-  renderBesidePage({ markdown: '*a*', modules: ['gfm'], isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] }).catch(() => {})
+/** Loads the worker's code for such a text. */
+function prepare(markdown: string): void {
+  if (hasWorkers)
+    renderBesidePage({ markdown, modules: ['gfm', 'mermaid'], isDollarText: false, texts: {} as RenderingTexts, codeTheme: '', sources: [] }).catch(() => {})
+}
+// While the page opens its database: the first message finds it ready.
+prepare('*a*')
+
+let hasDrawn = false
+/** While the page stands still, the worker cannot draw its first diagram. */
+export function prepareDiagrams(): void {
+  if (!hasDrawn)
+    prepare('```mermaid\ngraph LR\n  a\n```')
+  hasDrawn = true
+}

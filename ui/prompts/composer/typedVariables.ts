@@ -12,23 +12,39 @@ interface TypedVariables {
   own?: string
   /** An entry for each field of the form, also for an empty one. Missing while nothing is typed. */
   values?: PromptVariableValues
+  /** What the form itself has taken from the clipboard. */
+  copied?: string
 }
 
 /** What was copied may be a password, and is old after a reload. */
-const withoutCopied = (name: string, value: unknown) => name === 'clipboard' ? undefined : value
+function storedForm({ own, values }: TypedVariables): string {
+  const { clipboard: _, ...others } = values ?? {}
+  return JSON.stringify({ own, values: values && others })
+}
+
+/** What was typed last for each text, and how that is stored. A text that comes back in the same page gets all of it. */
+const latest = new Map<string, { typed: TypedVariables | null, stored: string }>()
 
 /** What was typed for the variables of a composer's text: kept where that text is kept, and brought back with the text. */
 export function useTypedVariables(splitId: string) {
   const owner = () => draftOwner(splitId) ?? ''
   const text = useDraft(() => promptDraftKey(owner()))
   const draft = useDraft(() => variablesDraftKey(owner()))
-  const typed = useKeyedState(`prompt-variables-${splitId}`, () => tryParseJson(draft.value) as TypedVariables | null)
+  const typed = useKeyedState(`prompt-variables-${splitId}`, () => {
+    const last = latest.get(owner())
+    return last && last.stored === draft.value ? last.typed : tryParseJson(draft.value) as TypedVariables | null
+  })
   return computed({
     get: () => typed.value,
     set: (now) => {
       typed.value = now
       // The text of a preset is not kept: the next conversation must not get its values.
-      draft.value = now && text.value ? JSON.stringify(now, withoutCopied) : undefined
+      const stored = now && text.value ? storedForm(now) : undefined
+      draft.value = stored
+      if (stored)
+        latest.set(owner(), { typed: now, stored })
+      else
+        latest.delete(owner())
     },
   })
 }
