@@ -177,8 +177,8 @@ function makeRoom(fits = () => true): boolean {
 /** A restored backup has messages as they were: what was changed in them since must not be written over them. Call this before the page reloads. */
 export function forgetEdits(): void {
   writeDrafts()
+  drafts.forEach((draft, key) => key.startsWith('edit:') && (draft.value = undefined))
   Object.keys(localStorage).filter(name => /^draft:[^:]*:edit:/.test(name)).forEach(name => localStorage.removeItem(name))
-  isOver = true
 }
 
 /** When all data are cleared, what was not saved yet goes with them. */

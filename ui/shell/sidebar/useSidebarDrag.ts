@@ -7,7 +7,7 @@ import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 import { tellFailure } from './treeFeedback.ts'
 
 interface SidebarDragOptions extends Pick<TreeDragOptions<SidebarNode>, 'getSelectedNodes' | 'isNodeSelected'> {
-  moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<unknown>
+  moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<boolean>
   /** Shows what was dropped into a project. */
   openProject: (id: string) => Promise<void>
 }
@@ -30,9 +30,10 @@ export function useSidebarDrag({ moveConversation, openProject, ...selection }: 
     isDropNoop: (node, target) => (node.type === 'project' ? node.data.projectParentId : node.type === 'conversation' && node.data.projectId) === target.key,
     async onDrop(nodes, target) {
       for (const node of nodes) {
-        if (node.type === 'conversation')
-          await moveConversation(node.data, target.key)
-        else if (node.type === 'project')
+        // The next one would take the word of a failure off the screen.
+        if (node.type === 'conversation' && !await moveConversation(node.data, target.key))
+          return
+        if (node.type === 'project')
           await moveProject(node.key, target.key)
       }
     },

@@ -43,7 +43,8 @@ const deleteEmptyItem: Command = ({ tr, commands }) => {
     ? list.maybeChild(index - 1)?.childCount === 1
     // In an outer list, and at the end of an inner one, the line moves out.
     : $from.node(-3).type.name === 'listItem' && index < list.childCount - 1
-  return isDeleted && commands.joinTextblockBackward()
+  // Behind a table or a rule there is no text to go back to.
+  return isDeleted && (commands.joinTextblockBackward() || commands.deleteNode('listItem'))
 }
 
 /** A line of a list. With a box it is a task. */
