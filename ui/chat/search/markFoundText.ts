@@ -16,7 +16,10 @@ async function drawPartWith(pieces: readonly string[], message: Element): Promis
     const pattern = patternOf(piece)
     return pattern && texts.find(({ textContent }) => textContent.search(pattern) >= 0)
   }).find(Boolean)
-  found?.closest('.turn-part')!.dispatchEvent(new Event('beforematch'))
+  const part = found?.closest('.turn-part')
+  // The part above shows, too: if it took its true height later, the words would move.
+  for (const near of [part?.previousElementSibling, part])
+    near?.dispatchEvent(new Event('beforematch'))
   await nextTick()
 }
 
