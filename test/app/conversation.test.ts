@@ -303,6 +303,8 @@ it('keeps a system prompt that is being written, also when the page is loaded an
 it('shows an edit that was left open, and no empty room below it', async () => {
   const { page } = await openWorkspace(({ addConversation }) => addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: `${long}\n\n`.repeat(12) }] } }), { path: '/c/t/talk' })
   const message = page.locator('#message-a1')
+  // The buttons come once the pointer moves over a message that is drawn.
+  await message.locator('.prose p').first().waitFor()
   await message.hover()
   await message.getByRole('button', { name: 'Edit Raw Markdown' }).click()
   await message.getByRole('textbox').fill('Ho')
