@@ -31,4 +31,5 @@ export function addOpenCanvas(storeDraft: () => Promise<void>): () => void {
   return () => void canvases.delete(storeDraft)
 }
 
-export const storeOpenCanvases = (): Promise<unknown> => Promise.all(Array.from(canvases, storeDraft => storeDraft()))
+/** One that cannot be stored must not keep the others from being waited for. */
+export const storeOpenCanvases = (): Promise<unknown> => Promise.allSettled(Array.from(canvases, storeDraft => storeDraft()))
