@@ -59,6 +59,17 @@ describe('cutting a text', () => {
     }
   })
 
+  it('cuts a table with wide gaps into as many rows as one with narrow gaps, and still cuts a text of blanks', () => {
+    const table = (gap: number) => Array.from({ length: 40 }, (_, row) => ['Inventories of finished goods', 1000 + row, 2000 + row].join(' '.repeat(gap))).join('\n')
+    const rowsOf = (text: string) => {
+      const chunker = createStreamingChunker('recursive-character', 240, 50)
+      const chunks = [...text.match(/.{1,100}/gs)!.flatMap(piece => chunker.push(piece)), chunker.end() ?? []].flat()
+      return texts(chunks.flatMap(chunk => splitOversizedChunk(chunk, 240, 50))).map(chunk => chunk.match(/Inv/g)?.length)
+    }
+    expect(rowsOf(table(80))).toEqual(rowsOf(table(8)))
+    expect(chunkByWindow(`${' '.repeat(10_000)}end`, 240)[0]!.startIndex).toBeGreaterThan(8000)
+  })
+
   it('joins the short sentences of a list to chunks that a model can read, and leaves none out', () => {
     const list = Array.from({ length: 100 }, (_, index) => `${index}. Chapter ${index}.\n`).join('')
     const chunker = createStreamingChunker('sentence', 100)

@@ -46,11 +46,29 @@ const WHOLE = /^.*\n|^.*(?:[;\t]|\D[\s,])|^.*[。、|]|^.*[^\d.,](?=[\d.,]+$)/s
 /** An emoji takes two places in a text. */
 const isWithinCharacter = (text: string, index: number) => /[\uD800-\uDBFF]/.test(text.charAt(index - 1)) && /[\uDC00-\uDFFF]/.test(text.charAt(index))
 
-/** The place of a cut near an index. */
-function cutAt(text: string, index: number, reach: number): number {
+/** Of more blanks in a row only so many count as letters: those between the columns of a wide table say nothing. */
+const WIDEST_GAP = 8
+const WIDER_GAPS = new RegExp(` {${WIDEST_GAP + 1},}`, 'g')
+/** A text of little but blanks is still cut. */
+const MOST_STRETCH = 4
+
+/** Where so many letters of a text end; behind its end when it has fewer. */
+function placeAfter(text: string, count: number, start = 0): number {
+  const furthest = start + MOST_STRETCH * count
+  let end = start
+  for (let missing = count; missing > 0 && end < Math.min(text.length, furthest);) {
+    end += missing
+    missing = count - text.slice(start, end).replace(WIDER_GAPS, ' '.repeat(WIDEST_GAP)).length
+  }
+  return Math.min(end, furthest)
+}
+
+/** The place of a cut near the end of so many letters. */
+function cutAfter(text: string, count: number, reach: number, start = 0): number {
+  const index = placeAfter(text, count, start)
   if (index >= text.length)
     return text.length
-  const begin = Math.max(0, index - reach)
+  const begin = placeAfter(text, count - reach, start)
   const whole = WHOLE.exec(text.slice(begin, index))
   return whole ? begin + whole[0].length : isWithinCharacter(text, index) ? index + 1 : index
 }
@@ -60,8 +78,8 @@ export function chunkByWindow(text: string, size: number, overlap = 0): TextChun
   const { step, reach } = spacing(size, overlap)
   const chunks: TextChunk[] = []
   for (let startIndex = 0, lastEnd = 0, chunkOrder = 0; startIndex < text.length; chunkOrder++) {
-    const endIndex = cutAt(text, startIndex + size, reach)
-    const next = cutAt(text, startIndex + step, reach)
+    const endIndex = cutAfter(text, size, reach, startIndex)
+    const next = cutAfter(text, step, reach, startIndex)
     const overlapBefore = lastEnd - startIndex
     const overlapAfter = endIndex < text.length ? endIndex - next : 0
     const chunkText = text.slice(startIndex, endIndex)
@@ -85,7 +103,7 @@ export function chunkByWindow(text: string, size: number, overlap = 0): TextChun
 
 /** A window that ends with an emoji may be one longer, and stays whole. */
 export function splitOversizedChunk(chunk: TextChunk, maxChunkChars?: number, overlap = 0): TextChunk[] {
-  if (!maxChunkChars || chunk.chunkText.length <= maxChunkChars + 1)
+  if (!maxChunkChars || chunk.chunkText.length <= placeAfter(chunk.chunkText, maxChunkChars + 1))
     return [chunk]
   const { startIndex: offset, chunkOrder } = chunk
   return chunkByWindow(chunk.chunkText, maxChunkChars, overlap).map(piece => ({
@@ -167,9 +185,9 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
         return chunks
       }
       // What fills a window to the last letter may be the end of the text.
-      while (buffer.length > chunkSize) {
-        const end = cutAt(buffer, chunkSize, reach)
-        const next = cutAt(buffer, step, reach)
+      while (buffer.length > placeAfter(buffer, chunkSize)) {
+        const end = cutAfter(buffer, chunkSize, reach)
+        const next = cutAfter(buffer, step, reach)
         chunks.push(emit(buffer.slice(0, end), offset, end - next))
         drop(next)
       }
