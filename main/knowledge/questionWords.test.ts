@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, it } from 'vitest'
-import { createWordShare, shortenUnknown, toIndexText, toTextQuery } from './questionWords.ts'
+import { createWordShare, findNamed, shortenUnknown, toIndexText, toTextQuery } from './questionWords.ts'
 
 it.each([
   ['flat of 80 m2', 'The flat has 80\u00A0m² and two rooms'],
@@ -40,4 +40,15 @@ it('shortens words that no text has, but no names with digits', () => {
   expect(shortenUnknown('Договір з Шевченком, uuidv4, 東京都庁舎前 known…', word => Number(word === 'known'))).toBe('Догов✂ з Шевчен✂, uuidv4, 東京都庁舎前 known…')
   // Lists have numbers of parts with further letters behind them.
   expect(shortenUnknown('TPS62840, 1N4148 or LM358? AB123CD, 2026', word => Number(word === 'lm358'))).toBe('TPS62840✂, 1N4148✂ or LM358? AB123CD, 2026')
+})
+
+it.each([
+  ['What did Best Buy earn in FY2018?', ['BESTBUY_2018_10K.pdf']],
+  ['劳动合同什么时候到期？', ['劳动合同.docx']],
+  ['How much time is left?', []],
+  ['Which species has a virus?', []],
+])('tells which files are named: %s', (question, expected) => {
+  const names = ['BESTBUY_2018_10K.pdf', 'BESTBUY_2019_10K.pdf', 'NIKE_2018_10K.pdf', '劳动合同.docx', 'Time.md', 'A novel virus in three species of bats from caves along northern rivers.pdf']
+  const rarityOf = (word: string) => word === 'time' ? 3 : 5
+  expect(findNamed(question, names.map(fileName => ({ fileName })), rarityOf).map(({ fileName }) => fileName)).toEqual(expected)
 })

@@ -61,8 +61,8 @@ export function splitQuestion(text: string): { unspaced: string[], indexed: stri
 
 /** Each names one thing, as "srv-203" or the number of a customer does. Round numbers are amounts. */
 const NAMES = /\b(?:[a-z]{2,}[-_]?\d{2,}|\d{5,}(?<!00))\b/g
-/** Enough for the lowest threshold, however long the question's other words are. */
-const NAMED_SHARE = 0.1
+/** What the lowest threshold lets pass. */
+export const LEAST_SHARE = 0.1
 
 const plain = (text: string): string => inOneSpelling(text.normalize('NFKC').toLowerCase())
 
@@ -100,8 +100,34 @@ export function createWordShare(question: string, rarityOf: (word: string) => nu
   return (text) => {
     const found = inLetters(text)
     const share = all && weigh(words.filter(word => found.includes(word))) / all
-    return names.some(name => found.includes(name)) ? Math.max(NAMED_SHARE, share) : share
+    // Enough for the lowest threshold, however long the question's other words are.
+    return names.some(name => found.includes(name)) ? Math.max(LEAST_SHARE, share) : share
   }
+}
+
+/** How rare the words must be that a question shares with a name. A word that stands in 2 % of the texts names nothing. */
+const NAMING_RARITY = 4
+/** Long titles share a word or two with any question. */
+const NAMING_SHARE = 0.4
+
+/** "FY2018" and "BESTBUY_2018" share the year. */
+const partsOf = (text: string): string[] => wordsIn(plain(text)).flatMap(word => word.match(/[\p{L}\p{M}]+|\p{N}+/gu) ?? [])
+
+/** The files that a question names: many files of one kind, such as the reports of companies, are told apart by their names alone. */
+export function findNamed<File extends { fileName: string }>(question: string, files: File[], rarityOf: (word: string) => number): File[] {
+  const parts = partsOf(question)
+  // "Best Buy" may be one word in a name.
+  const asked = new Set(parts.flatMap((_, index) => [1, 2, 3, 4].map(count => parts.slice(index, index + count).join(''))))
+  const weigh = (words: string[]) => words.reduce((sum, word) => sum + rarityOf(word), 0)
+  const scored = files.flatMap((file) => {
+    const words = [...new Set(partsOf(file.fileName.replace(/\.\w+$/, '')))]
+    const shared = words.filter(word => asked.has(word))
+    const score = shared.length > 0 ? weigh(shared) : 0
+    return score > NAMING_RARITY && score > NAMING_SHARE * weigh(words) ? [{ file, score }] : []
+  })
+  const best = scored.reduce((most, { score }) => Math.max(most, score), 0)
+  const named = scored.filter(({ score }) => score >= 0.99 * best)
+  return 2 * named.length <= files.length ? named.map(({ file }) => file) : []
 }
 
 /**

@@ -3,7 +3,7 @@ import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#s
 import type { Joint } from './questionWords.ts'
 import { inOneSpelling } from '#shared/oneSpelling.ts'
 import { createHeadFinder } from './passageHead.ts'
-import { createWordShare, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
+import { createWordShare, findNamed, LEAST_SHARE, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
@@ -11,8 +11,6 @@ const MAX_HITS = 30
 const MOST_CANDIDATES = 4096
 /** Softens how much the first ranks of a list weigh against the later ones. */
 const RANK_OFFSET = 60
-/** So many texts with only some of the question's words are added to a hybrid search. More of them would take the places of texts that fit by their meaning. */
-const MOST_PARTIAL_HITS = 3
 /** A number that stands in a hundred chunks, or in a tenth of all, names none of them. */
 const COMMON_COUNT = 100
 const COMMON_SHARE = 10
@@ -65,7 +63,7 @@ function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limi
       SELECT chunk.rowid AS row, value AS word
       FROM knowledgeStackChunksFts chunk JOIN knowledgeStackDocuments document ON document.id = documentId JOIN json_each(lower(:words))
       WHERE document.knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
-    ), weights AS (SELECT word, 1.0 / count(*) AS weight FROM found GROUP BY word)
+    ), weights AS (SELECT word, ln(1 + (SELECT max(rowid) FROM knowledgeStackChunks) * 1.0 / count(*)) AS weight FROM found GROUP BY word)
     SELECT row, sum(weight) AS score FROM found JOIN weights USING (word) GROUP BY row ORDER BY score DESC LIMIT :limit`)
   return found.all({ words: JSON.stringify(longestWords(words).map(writeVowelsAsLetters)), stackId, limit }) as unknown as Candidate[]
 }
@@ -92,12 +90,25 @@ function findByNumbers(db: DatabaseSync, stackId: string, text: string, limit: n
   return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, limit) : []
 }
 
-function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number): Candidate[] {
+/** The nearest chunks of a stack, or only of some of its documents. */
+function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number, documentIds?: string[]): Candidate[] {
+  if (documentIds?.length === 0)
+    return []
   const filter = hasOnly(db, stackId, false) ? '' : 'AND knowledgeStackId = :stackId'
+  const within = documentIds ? 'AND rowid IN (SELECT rowid FROM knowledgeStackChunks WHERE documentId IN (SELECT value FROM json_each(:documents)))' : ''
   const found = db.prepare(
-    `SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit ${filter} ORDER BY distance`,
+    `SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit ${filter} ${within} ORDER BY distance`,
   )
-  return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
+  return found.all({ embedding, limit, ...filter && { stackId }, ...within && { documents: JSON.stringify(documentIds) } }) as unknown as Candidate[]
+}
+
+/** The ids of the documents whose files a question names. */
+function findNamedDocuments(db: DatabaseSync, stackId: string, question: string, rarityOf: (word: string) => number): string[] {
+  const files = db.prepare(`
+    SELECT id, fileName FROM (
+      SELECT id, CASE WHEN json_valid(metadata) THEN metadata ->> 'fileName' END AS fileName FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND ignored = 0
+    ) WHERE fileName IS NOT NULL`).all(stackId) as unknown as { id: string, fileName: string }[]
+  return findNamed(question, files, rarityOf).map(({ id }) => id)
 }
 
 /** Reads the candidates' chunks, without further copies, those whose document is left out of searches, and what a project has of the conversation in which the user asks. */
@@ -169,9 +180,9 @@ function createRarity(db: DatabaseSync): (word: string) => number {
 function withSimilarity(
   db: DatabaseSync,
   hits: Hit[],
-  { queryText = '', queryEmbedding, ordinaryLikeness }: KnowledgeStackSearchRequest,
+  shareWords: (text: string) => number,
+  { queryEmbedding, ordinaryLikeness }: KnowledgeStackSearchRequest,
 ): KnowledgeStackSearchResult[] {
-  const shareWords = createWordShare(queryText, createRarity(db))
   const compare = queryEmbedding && db.prepare(`
     SELECT 1 - vec_distance_cosine(embedding, ?) AS cosine
     FROM knowledgeStackChunks chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid WHERE chunk.id = ?`)
@@ -186,7 +197,10 @@ function withSimilarity(
 export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const { knowledgeStackId, searchType, queryEmbedding, matchCount } = request
   const queryText = inOneSpelling(request.queryText ?? '')
-  const shortened = { ...request, queryText: shortenUnknown(queryText, createWordCount(db)) }
+  // Turkish puts endings behind apostrophes, French articles before them.
+  const shortened = shortenUnknown(queryText.replace(/['’]/g, ' '), createWordCount(db))
+  const rarityOf = createRarity(db)
+  const shareWords = createWordShare(shortened, rarityOf)
   const limit = Math.min(matchCount, MAX_HITS)
   /** Asks for more candidates when copies, or documents that are left out, take places among the best. */
   const collect = (find: (asked: number) => Candidate[], count: number) => {
@@ -202,31 +216,36 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     const hits = collect(asked => findByWords(db, knowledgeStackId, queryText, asked), count)
     if (hits.length > 0)
       return hits
-    const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, shortened.queryText, asked, ' OR '), partialCount)
-    const numbered = collect(asked => findByNumbers(db, knowledgeStackId, shortened.queryText, asked), MOST_NUMBERED_HITS)
+    const [best, ...others] = collect(asked => findByWords(db, knowledgeStackId, shortened, asked, ' OR '), partialCount)
+    const numbered = collect(asked => findByNumbers(db, knowledgeStackId, shortened, asked), MOST_NUMBERED_HITS)
     // Of another question to the index, scores cannot be compared.
     const comparable = numbered.map(hit => ({ ...hit, score: best?.score ?? hit.score }))
     const found = new Map([best ?? [], comparable, others].flat().map(hit => [hit.key, hit]))
     return [...found.values()].slice(0, count)
   }
-  const byMeaning = (embedding: Float32Array, count: number) => collect(asked => findByMeaning(db, knowledgeStackId, embedding, asked), count)
+  const byMeaning = (embedding: Float32Array, count: number, documentIds?: string[]) =>
+    collect(asked => findByMeaning(db, knowledgeStackId, embedding, asked, documentIds), count)
 
   if (searchType === 'keyword') {
     if (!request.queryText)
       throw new Error('queryText is required for keyword search')
-    return withSimilarity(db, byWords(limit), shortened)
+    return withSimilarity(db, byWords(limit), shareWords, request)
   }
   if (searchType === 'semantic') {
     if (!queryEmbedding)
       throw new Error('queryEmbedding is required for semantic search')
-    return withSimilarity(db, byMeaning(queryEmbedding, limit), shortened)
+    return withSimilarity(db, byMeaning(queryEmbedding, limit), shareWords, request)
   }
   if (searchType === 'hybrid') {
     if (!request.queryText || !queryEmbedding)
       throw new Error('queryText and queryEmbedding are required for hybrid search')
     if (!toTextQuery(queryText))
       return []
-    return withSimilarity(db, fuse([byWords(2 * limit, MOST_PARTIAL_HITS), byMeaning(queryEmbedding, 2 * limit)]).slice(0, limit), shortened)
+    // Texts that hold little more than an "in" of the question would take the places of those that fit by their meaning.
+    const worded = byWords(2 * limit, Math.ceil(limit / 2)).filter(({ chunkText }) => shareWords(chunkText) >= LEAST_SHARE)
+    const named = findNamedDocuments(db, knowledgeStackId, queryText, rarityOf)
+    const hits = fuse([worded, byMeaning(queryEmbedding, 2 * limit), byMeaning(queryEmbedding, 2 * limit, named)])
+    return withSimilarity(db, hits.slice(0, limit), shareWords, request)
   }
   throw new Error(`Invalid search type: ${searchType}`)
 }

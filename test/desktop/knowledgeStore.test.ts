@@ -54,6 +54,7 @@ describe('search', () => {
     ['words with them', 'שָׁלוֹם', ['a-3']],
     ['a Hebrew word behind a hyphen', 'ספר', ['a-3']],
     ['a name in another case', 'Договір з Шевченком', ['a-2']],
+    ['a name with an ending behind an apostrophe', 'Gamma’nın yeri', ['a-2']],
     ['nothing by signs alone', '--- *', []],
     ['nothing by blanks', '  ', []],
   ])('finds %s', async (_, query, expected) => {
@@ -129,9 +130,26 @@ describe('search', () => {
     expect(await ask('Where does the train leave?')).toBeLessThan(0.1)
   })
 
-  it('does not bury what fits by its meaning under common words', async () => {
-    await compose(knowledge, 'a', [['ferry', [1, 0]], ...Array.from({ length: 8 }, (_, index): [string, [number, number]] => [`does the sand ${index}`, [0.9 - index / 10, 0]])])
-    expect(await find('hybrid', 'When does the boat leave?', { matchCount: 5 })).toContain('a-0')
+  it('puts several words of a Chinese question before a single rare one', async () => {
+    const texts = ['他的职业是演员', '她的职业是教师', '我的职业是医生', '你的职业是作家', '什么都没有']
+    await compose(knowledge, 'a', texts.map(text => [text, [1, 0]]))
+    expect((await find('keyword', '谁的职业是什么？'))[0]).not.toBe('a-4')
+  })
+
+  it('gives half of the places to texts with rare words of the question, and none to those that share an "in"', async () => {
+    const boats = Array.from({ length: 8 }, (_, index): [string, [number, number]] => [`boat in port ${index}`, [-1, index / 10]])
+    const ferries = Array.from({ length: 8 }, (_, index): [string, [number, number]] => [`ferry ${index}`, [1, index / 10]])
+    await compose(knowledge, 'a', [...boats, ...ferries])
+    const countBoats = async (question: string) => (await find('hybrid', question, { matchCount: 8 })).filter(id => Number(id.slice(2)) < 8).length
+    expect(await countBoats('When does the boat leave?')).toBe(4)
+    expect(await countBoats('Wann legt die Fähre in Friedrichshafen ab?')).toBe(0)
+  })
+
+  it('also looks into the file that a question names, whatever is nearer in others', async () => {
+    const inventories = (count: number, likeness: number) => Array.from({ length: count }, (_, index): [string, [number, number]] => [`Inventories ${index}`, [likeness, index / 100]])
+    await compose(knowledge, 'boeing', inventories(9, 1), { metadata: { fileName: 'Boeing.pdf' } })
+    await compose(knowledge, 'nike', inventories(1, 0.5), { metadata: { fileName: 'Nike.pdf' } })
+    expect(await find('hybrid', 'What are the inventories of Nike?', { matchCount: 5 })).toContain('nike-0')
   })
 
   it('finds the one chunk with a number beside those that share more words with the question', async () => {
