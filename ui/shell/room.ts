@@ -60,7 +60,7 @@ function toggleInsights(): void {
 export const shell: Room = {
   name: 'shell',
   commands: frameCommands,
-  shortcuts: { 'general.command-palette': openCommandPalette, 'conversation.search': openCommandPalette },
+  shortcuts: { 'general.command-palette': () => openCommandPalette(), 'conversation.search': () => openCommandPalette() },
   // The settings have a page for each section of every room.
   get pages() {
     return [

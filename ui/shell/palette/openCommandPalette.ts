@@ -12,10 +12,10 @@ export async function loadCommandPalette(): Promise<typeof useCommandPaletteStor
   return usePalette ??= (await import('./commandPaletteStore.ts')).useCommandPaletteStore
 }
 
-export async function openCommandPalette(): Promise<void> {
+export async function openCommandPalette(query = ''): Promise<void> {
   // A narrow window's sidebar covers the page, and most commands need a free page.
   useShellSidebar().hideMobileOverlay()
   await nextTick()
   const usePalette = await loadCommandPalette()
-  usePalette().open()
+  usePalette().open(query)
 }
