@@ -1,5 +1,5 @@
 /** How freely an agent acts in a session. */
-export interface ACPSessionMode { id: string, name: string }
+export interface ACPSessionMode { id: string, name: string, description?: string }
 
 /** The mode in which an agent asks before it acts. */
 export const ASK_MODE_ID = 'ask'

@@ -8,7 +8,7 @@ function session(answer: object) {
   applyAnswer(session, answer)
   return session
 }
-const modeOption = (currentValue: string) => ({ id: 'mode', category: 'mode', currentValue, options: [{ value: 'read-only', name: 'Read-only' }, { value: 'agent', name: 'Auto review' }] })
+const modeOption = (currentValue: string) => ({ id: 'mode', category: 'mode', currentValue, options: [{ value: 'read-only', name: 'Read-only', description: 'Asks before edits' }, { value: 'agent', name: 'Auto review' }] })
 
 it('reads a model list that names a model once for each reasoning level', () => {
   const begun = session({ models: {
@@ -32,7 +32,7 @@ it('reads a model list that names a model once for each reasoning level', () => 
 
 it('takes the modes from the setting and not from the list beside it', () => {
   const begun = session({ modes: { currentModeId: 'old', availableModes: [{ id: 'old' }] }, configOptions: [modeOption('agent'), { id: ' ' }, 5] })
-  expect(begun).toMatchObject({ currentModeId: 'agent', availableModes: [{ id: 'read-only', name: 'Read-only' }, { id: 'agent', name: 'Auto review' }] })
+  expect(begun).toMatchObject({ currentModeId: 'agent', availableModes: [{ id: 'read-only', name: 'Read-only', description: 'Asks before edits' }, { id: 'agent', name: 'Auto review' }] })
   applyConfigUpdate(begun, modeOption('read-only'))
   expect(begun.currentModeId).toBe('read-only')
   applyConfigUpdate(begun, { configOptions: [] })

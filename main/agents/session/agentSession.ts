@@ -45,7 +45,8 @@ export type AgentSession = ReturnType<typeof createAgentSession>
 function readModes(modes: unknown): ACPSessionMode[] {
   return (Array.isArray(modes) ? modes : []).flatMap((mode) => {
     const id = isRecord(mode) && trimmed(mode.id)
-    return id ? [{ id, name: trimmed(mode.name) ?? id }] : []
+    const description = isRecord(mode) && trimmed(mode.description)
+    return id ? [{ id, name: trimmed(mode.name) ?? id, ...description && { description } }] : []
   })
 }
 
@@ -62,7 +63,8 @@ function setConfigOptions(session: AgentSession, options: ACPConfigOption[]): vo
   const option = findConfigOption(options, 'mode')
   if (!option)
     return
-  session.availableModes = readModes(flattenACPConfigOptionChoices(option.options).map(({ value, name }) => ({ id: String(value ?? ''), name })))
+  const choices = flattenACPConfigOptionChoices(option.options)
+  session.availableModes = readModes(choices.map(({ value, name, description }) => ({ id: String(value ?? ''), name, description })))
   session.currentModeId = knownModeId(session.availableModes, trimmed(String(option.currentValue ?? '')))
 }
 

@@ -16,6 +16,8 @@ export interface MenuRowAction {
 export interface MenuItem {
   id?: string
   label?: string | (() => unknown)
+  /** A second, quieter text below the label. */
+  description?: string
   icon?: string
   iconClass?: string
   iconStyle?: StyleValue
