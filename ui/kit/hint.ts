@@ -100,8 +100,10 @@ export function addHint(element: HTMLElement, value: HintValue): void {
   store(element, value)
   element.addEventListener('pointerenter', wait)
   element.addEventListener('focus', wait)
-  for (const event of ['pointerleave', 'pointerdown', 'blur'])
+  for (const event of ['pointerleave', 'blur'])
     element.addEventListener(event, hide)
+  // The hint of a button that does nothing now may say why.
+  element.addEventListener('pointerdown', () => element.ariaDisabled === 'true' || hide())
 }
 
 /** `v-hint="text"` or `v-hint="{ content, delay, placement }"`: a tooltip on hover and on keyboard focus. */
