@@ -50,10 +50,15 @@ it('takes prompts for a coding agent, with its commands, files, and what has to 
   expect(await composer.textContent()).toMatch(/first words$/)
 
   await composer.press('ControlOrMeta+a')
+  await write('@leg')
+  await option('legacy rule').waitFor()
+  await composer.press('Enter')
+  await composer.press('Shift+Enter')
   await write('greet')
   await page.getByRole('button', { name: 'extra add-ons' }).click()
   await page.keyboard.press('Enter')
   await page.getByRole('article').getByText('Grüße').waitFor()
+  expect(await page.getByRole('article', { name: 'You' }).textContent()).toContain('@src/legacy rule (old).ts')
 
   await write('work')
   await composer.press('Enter')

@@ -22,6 +22,7 @@ it.each([
   ['/usr/bin is full', ['/usr/bin is full']],
   [' /review', [' /review']],
   ['a\r\nb [link](c) [@x]', ['a', 'b [link](c) [@x]']],
+  ['[@x](https://x.example)', ['[@x](https://x.example)']],
 ])('shows a command only where the agent takes it for one: %j', (text, lines) => {
   expect(shown(text)).toEqual(lines)
 })

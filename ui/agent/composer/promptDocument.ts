@@ -25,7 +25,7 @@ export function filePill({ fileName, relativePath, isDirectory }: { fileName: st
 
 export const commandPill = (name: string): PromptPill => ({ kind: 'command', label: name, text: `/${name}`, path: null })
 
-const FILE = /\[@((?:\\.|[^\\\]])+)\]\((?:<([^<>]+)>|([^\s()<>]+))\)/g
+const FILE = /\[@((?:\\.|[^\\\]])+)\]\((?!https?:)(?:<([^<>]+)>|([^\s()<>]+))\)/g
 const COMMAND = /^\/(\S+)(?=\s|$)/
 
 function pillOfFile([text, name, spacedPath, plainPath]: RegExpMatchArray): PromptPill {
@@ -35,6 +35,9 @@ function pillOfFile([text, name, spacedPath, plainPath]: RegExpMatchArray): Prom
 
 /** The prompt for titles and other lines that nobody edits. */
 export const readablePrompt = (text: string): string => text.replace(FILE, (...match) => `@${pillOfFile(match as unknown as RegExpMatchArray).label}`)
+
+/** A sent prompt names files by their paths, since several may have the same name. */
+export const promptWithPaths = (text: string): string => text.replace(FILE, '@$2$3')
 
 function lineParts(line: string, isCommand: (name: string) => boolean): (string | PromptPill)[] {
   const command = COMMAND.exec(line)?.[1]
