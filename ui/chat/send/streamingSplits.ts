@@ -7,8 +7,6 @@ import { useActiveTextConversationSession } from '../session/activeTextConversat
 
 /** The messages that are being generated now. */
 export const streamingMessageIds = reactive(new Set<string>())
-/** Splits whose reply goes on only when the user has allowed or denied something. */
-export const askingSplitIds = reactive(new Set<string>())
 
 interface SplitStreaming { chatSplitId: string, conversationId: string, isStreaming: boolean }
 
