@@ -30,10 +30,9 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
     await messages.open()
     const before = messages.tree.messageTree.value ? [...walkTree(messages.tree.messageTree.value)].slice(1).map(({ id }) => id) : []
     session.isCreatingSession.value = true
-    const { answer: info, history } = await collectReplay(replayRequestId =>
-      requestAgents('agents:loadSession', { ...setup.startRequest(), sessionId, replayRequestId }),
-    )
-    session.adopt(info)
+    const start = setup.startRequest()
+    const { answer: info, history } = await collectReplay(replayRequestId => requestAgents('agents:loadSession', { ...start, sessionId, replayRequestId }))
+    session.adopt(info, start.workspacePath)
     const brought = toHistory(history, splitId, { agentId: info.agentId, ...modelOfSession(info) })
     await session.remember(info.id)
     if (brought.messages.length === 0 && before.length === 0) {

@@ -81,8 +81,9 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     currentSession.value = null
   }
 
-  function adopt(info: ACPSessionInfo): void {
+  function adopt(info: ACPSessionInfo, folder: string | undefined): void {
     leave()
+    openFolder = folder
     currentSession.value = info
     isSessionLost.value = false
     keepOffer(info.agentId, info, openFolder)
@@ -161,11 +162,10 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
 
   async function take({ workspacePath }: CreateSessionRequest, opened: Promise<ACPSessionInfo>): Promise<ACPSessionInfo> {
     const info = await opened
-    openFolder = workspacePath
     isFound = false
     isOutdated = false
     heardUntil = hasHeardNothing(info.id) ? 'nothing' : 'all'
-    adopt(info)
+    adopt(info, workspacePath)
     await remember(info.id)
     return info
   }
@@ -291,8 +291,7 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
       return undefined
     const { permissionRequests, told, ...info } = found
     isFound = true
-    openFolder = split?.workspacePath || undefined
-    adopt(info)
+    adopt(info, split?.workspacePath || undefined)
     // The page before this one has not answered these requests, and the agent waits.
     permissionRequests.forEach(listener.onPermission)
     return told
@@ -309,6 +308,8 @@ export function createSplitSession(splitId: string, { onModeChange, onSettingsCh
     takeUsage,
     keepUsage: () => keepOnSplit(splitId, { extras: { agentModeLatestUsage: latestUsage.value } }),
     adopt,
+    /** Takes over what a change has made of the session, which stays in its folder. */
+    renew: (info: ACPSessionInfo) => adopt(info, openFolder),
     remember,
     takeUp,
     openFor: (...args: Parameters<typeof openFor>) => inTurn(() => openFor(...args)),

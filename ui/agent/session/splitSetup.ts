@@ -114,12 +114,12 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
 
   async function setModel(choice: { sessionId: string, modelId?: string, reasoning?: string }): Promise<void> {
     try {
-      session.adopt(await requestAgents('agents:setSessionModel', choice))
+      session.renew(await requestAgents('agents:setSessionModel', choice))
     }
     catch (error) {
       if (error instanceof AgentRequestError && error.data) {
         const info = error.data as ACPSessionInfo
-        session.adopt(info)
+        session.renew(info)
         takeModel(info)
       }
       throw error
@@ -145,7 +145,7 @@ export function createSplitSetup(splitId: string, session: SplitSession) {
     else if (session.currentSession.value && sessionId) {
       // Also sends the same mode again, which takes back what the user has allowed for good since.
       if (changes.modeId)
-        session.adopt(await requestAgents('agents:setSessionMode', { sessionId, modeId: changes.modeId }))
+        session.renew(await requestAgents('agents:setSessionMode', { sessionId, modeId: changes.modeId }))
       // The mode is set, even when the model that was chosen with it is refused.
       inForce.modeId = next.modeId
       const isOtherModel = isChanged('modelId')
