@@ -41,7 +41,7 @@ it.each([
 
 it('cuts out the whole of what was typed, else its first word, whatever blanks are between', () => {
   const text = `The end. ${'x'.repeat(100)} and this is\n    the end 😀`
-  expect(excerptAround(text, 'this is the')).toBe(`${'x'.repeat(15)} and this is\n    the end 😀`)
+  expect(excerptAround(text, 'this is the')).toBe('…\nand this is\n    the end 😀')
   expect(excerptAround(text, 'end of this')).toBe(text.slice(0, 80))
 })
 

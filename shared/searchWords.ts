@@ -102,7 +102,9 @@ export function excerptAround(text: string, typed: string): string {
   const at = text.search(whole)
   const start = Math.max(0, (at >= 0 ? at : text.search(first!)) - BEFORE_HIT)
   // Leaves no half emoji at the ends.
-  return text.slice(start, start + EXCERPT).replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '')
+  const piece = text.slice(start, start + EXCERPT).replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '')
+  // Begins with a whole word, on a line of its own: what reads the piece takes a heading's marks away only there.
+  return start > 0 ? piece.replace(/^\S{0,15}\s+/, '…\n') : piece
 }
 
 /** Functions for SQL, by these names. Each connection has to be given them. */
