@@ -124,7 +124,7 @@ describe('the menu of a conversation', () => {
     const move = actions.getConversationMenuItems(await row('deep')).find(({ label }) => label === 'Move to Project')!
     const [work] = move.items!
     expect(work!.items!.map(({ label, disabled }) => [label, disabled])).toEqual([['Work', false], [undefined, undefined], ['Sub', true]])
-    await actions.moveConversation(await row('deep'), 'empty')
+    await actions.moveConversations([await row('deep')], 'empty')
     expect(draw(projects.treeData)).toBe('work(sub b a) empty(deep)')
     expect((await row('deep')).projectId).toBe('empty')
   })

@@ -17,6 +17,7 @@ import { formatSentences } from '#ui/core/i18n/languageFormats.ts'
 import { deferToast } from '#ui/core/notices/deferredToast.ts'
 import { tellError, useAppToast } from '#ui/core/notices/toast.ts'
 import { useAppRefresh } from '#ui/core/page/useAppRefresh.ts'
+import { findTreeNode } from '#ui/core/treeNodes.ts'
 import { useBookmarkedEntitiesStore } from '#ui/data/bookmarks/bookmarkedEntitiesStore.ts'
 import { updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
@@ -26,7 +27,7 @@ import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { isBookmarked } from './sidebarTree.ts'
-import { tellFailure, tellSuccess, withTitle } from './treeFeedback.ts'
+import { tellFailure, withTitle } from './treeFeedback.ts'
 import { useArchive } from './useArchive.ts'
 
 const action = (name: string) => t(`studio3.conversation.actions.${name}`)
@@ -70,17 +71,23 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     renameState.visible = false
   }
 
-  /** Answers whether it is moved. */
-  async function move({ id }: ConversationTextRow, projectId: string): Promise<boolean> {
-    const moved = await projects.moveConversationToProject(id, projectId)
-    if (moved.isErr) {
-      tellFailure('moveFailed', moved.error)
-      return false
+  /** Ends with the first that cannot be moved. */
+  async function move(conversations: ConversationTextRow[], projectId: string): Promise<void> {
+    // A conversation may be selected in two lists.
+    const ids = new Set(conversations.map(({ id }) => id))
+    for (const id of ids) {
+      const moved = await projects.moveConversationToProject(id, projectId)
+      if (moved.isErr)
+        return tellFailure('moveFailed', moved.error)
+      if (isOpen(id))
+        session.activeConversation.projectId = projectId
     }
-    if (isOpen(id))
-      session.activeConversation.projectId = projectId
-    tellSuccess('conversationMoved')
-    return true
+    useAppToast().add({
+      severity: 'success',
+      summary: t('studio3.conversation.feedback.conversationMoved', { count: ids.size }, ids.size),
+      detail: findTreeNode(projectId, projects.treeData, 'project')?.label,
+      life: 2500,
+    })
   }
 
   async function setBookmarked({ id, title, extras }: ConversationTextRow, bookmarked: boolean): Promise<void> {
@@ -139,21 +146,13 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     })
   }
 
-  /** Ends with the first that cannot be moved, or the next one would take the word of it off the screen. */
-  async function moveAll(conversations: ConversationTextRow[], projectId: string): Promise<void> {
-    for (const conversation of conversations) {
-      if (!await move(conversation, projectId))
-        return
-    }
-  }
-
   const targetItems = (nodes: readonly ConversationTreeNode[], conversations: ConversationTextRow[], depth = 1): MenuItem[] => nodes.flatMap((node) => {
     if (node.type !== 'project' || depth > DEPTH_WITH_CONTENTS)
       return []
     const below = targetItems(node.children, conversations, depth + 1)
     const label = node.label || t('studio3.conversation.untitledProject')
     const moving = conversations.filter(({ projectId }) => projectId !== node.key)
-    const target: MenuItem = { label, icon: 'tabler:folder', disabled: moving.length === 0, command: () => void moveAll(moving, node.key) }
+    const target: MenuItem = { label, icon: 'tabler:folder', disabled: moving.length === 0, command: () => void move(moving, node.key) }
     // A row with a submenu cannot be chosen itself, so the project is the first entry of its submenu.
     return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
   })
@@ -215,5 +214,5 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     ]
   }
 
-  return { renameState, saveRename, getConversationMenuItems, moveConversation: move }
+  return { renameState, saveRename, getConversationMenuItems, moveConversations: move }
 }

@@ -1,26 +1,42 @@
-import type { ConversationTextRow } from '#ui/data/schema/schema.ts'
+import type { ConversationTextProjectRow, ConversationTextRow } from '#ui/data/schema/schema.ts'
 import type { TreeDragHandlers, TreeDragOptions } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 import type { SidebarNode } from './sidebarTree.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { staysListedIn } from '#ui/data/projects/projectTree.ts'
 import { useTreeDragAndDrop } from '#ui/kit/tree/useTreeDragAndDrop.ts'
 import { tellFailure } from './treeFeedback.ts'
 
 interface SidebarDragOptions extends Pick<TreeDragOptions<SidebarNode>, 'getSelectedNodes' | 'isNodeSelected'> {
-  moveConversation: (conversation: ConversationTextRow, projectId: string) => Promise<boolean>
+  moveConversations: (conversations: ConversationTextRow[], projectId: string) => Promise<void>
   /** Shows what was dropped into a project. */
   openProject: (id: string) => Promise<void>
 }
 
 /** Conversations and projects are dragged into other projects. */
-export function useSidebarDrag({ moveConversation, openProject, ...selection }: SidebarDragOptions): TreeDragHandlers<SidebarNode> {
+export function useSidebarDrag({ moveConversations, openProject, ...selection }: SidebarDragOptions): TreeDragHandlers<SidebarNode> {
   const projects = useConversationTextProjectsStore()
 
-  async function moveProject(id: string, parentId: string): Promise<void> {
+  /** Answers whether it is moved. */
+  async function putProject(id: string, parentId: string | null): Promise<boolean> {
     const moved = await projects.moveProjectNode(id, parentId)
     if (moved.isErr)
-      return tellFailure('projectMoveFailed', moved.error)
-    await openProject(parentId)
+      tellFailure('projectMoveFailed', moved.error)
+    return moved.isOk
+  }
+
+  /** Whoever only wanted the project higher up in the list learns where it is now. */
+  async function moveProject({ id, name, projectParentId }: ConversationTextProjectRow, { key, label }: SidebarNode): Promise<void> {
+    if (!await putProject(id, key))
+      return
+    useAppToast().add({
+      severity: 'success',
+      summary: t('studio3.conversation.feedback.projectMoved', { name, parent: label }),
+      life: 8000,
+      action: { label: t('applicationMenu.roles.undo'), run: () => void putProject(id, projectParentId) },
+    })
+    await openProject(key)
   }
 
   return useTreeDragAndDrop<SidebarNode>({
@@ -28,14 +44,9 @@ export function useSidebarDrag({ moveConversation, openProject, ...selection }: 
     allowDrag: node => node.type === 'project' || (node.type === 'conversation' && !node.data.archivedAt),
     allowDrop: (node, target) => node.type !== 'group' && target.type === 'project' && staysListedIn(target.key, node, projects.treeData),
     isDropNoop: (node, target) => (node.type === 'project' ? node.data.projectParentId : node.type === 'conversation' && node.data.projectId) === target.key,
-    async onDrop(nodes, target) {
-      for (const node of nodes) {
-        // The next one would take the word of a failure off the screen.
-        if (node.type === 'conversation' && !await moveConversation(node.data, target.key))
-          return
-        if (node.type === 'project')
-          await moveProject(node.key, target.key)
-      }
-    },
+    // A project is always dragged alone.
+    onDrop: (nodes, target) => nodes[0]?.type === 'project'
+      ? moveProject(nodes[0].data, target)
+      : moveConversations(nodes.flatMap(node => node.type === 'conversation' ? node.data : []), target.key),
   })
 }
