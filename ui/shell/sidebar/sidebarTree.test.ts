@@ -131,8 +131,9 @@ describe('the menu of a conversation', () => {
 
   it('moves all that are selected', async () => {
     const selected = [await row('deep'), await row('a')]
-    const move = actions.getConversationMenuItems(selected[0]!, selected).find(({ label }) => label === 'Move to Project')!
-    move.items!.at(-1)!.command!({} as never)
+    const items = actions.getConversationMenuItems(selected[0]!, selected)
+    expect(labels(items)).toEqual(['Move to Project', 'Archive', 'Delete'])
+    items[0]!.items!.at(-1)!.command!({} as never)
     await vi.waitFor(() => expect(draw(projects.treeData)).toBe('work(sub b) empty(deep a)'))
   })
 

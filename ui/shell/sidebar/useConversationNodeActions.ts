@@ -157,7 +157,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
   })
 
-  /** "Delete", "Move to Project", "Archive" and "Unarchive" take all that are selected together with the row; the last three only those that are archived, or not, like the row itself. */
+  /** For several selected ones the menu has only what takes them all: "Archive", "Unarchive" and "Move to Project" those that are archived, or not, like the row itself. */
   function getConversationMenuItems(conversation: ConversationTextRow, selected = [conversation]): MenuItem[] {
     const { id, archivedAt, type } = conversation
     const isLive = !archivedAt
@@ -165,6 +165,16 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     const ids = alike.map(({ id }) => id)
     const streamingSplitIds = projects.streamingSplitIds[id] ?? []
     const targets = isLive ? targetItems(projects.treeData, alike) : []
+    const moveItem: MenuItem = { label: action('moveToProject'), icon: 'tabler:folder-symlink', visible: targets.length > 0, items: targets }
+    const lastItems: MenuItem[] = [
+      isLive
+        ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(projects.archiveConversationNodes(ids)) }
+        : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(ids) },
+      { separator: true },
+      { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeletion(selected) },
+    ]
+    if (selected.length > 1)
+      return [moveItem, ...lastItems]
     return [
       { label: action('rename'), icon: 'tabler:pencil', command: () => startRename(conversation) },
       {
@@ -174,7 +184,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
         command: () => void import('#ui/knowledge/addTo/addToStack.ts').then(m => m.addConversationToStack(conversation)),
       },
       { label: action('clone'), icon: 'tabler:copy', visible: isLive, command: () => void exchange.clone(conversation) },
-      { label: action('moveToProject'), icon: 'tabler:folder-symlink', visible: targets.length > 0, items: targets },
+      moveItem,
       isBookmarked(conversation)
         ? { label: action('removeBookmark'), icon: 'tabler:bookmark-off', command: () => void setBookmarked(conversation, false) }
         : { label: action('bookmark'), icon: 'tabler:bookmark', command: () => void setBookmarked(conversation, true) },
@@ -206,11 +216,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
         visible: isLive && workspaces.workspaces.length > 1,
         command: () => (exchange.leaving.value = conversation),
       },
-      isLive
-        ? { label: action('archive'), icon: 'tabler:archive', command: () => void archive(projects.archiveConversationNodes(ids)) }
-        : { label: action('unarchive'), icon: 'tabler:archive-off', command: () => void unarchive(ids) },
-      { separator: true },
-      { label: action('delete'), icon: 'tabler:trash', color: 'error', command: () => void confirmDeletion(selected) },
+      ...lastItems,
     ]
   }
 
