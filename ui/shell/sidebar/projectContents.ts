@@ -10,9 +10,10 @@ function countProjects(nodes: readonly ConversationTreeNode[]): number {
   return nodes.reduce((count, { type, children }) => type === 'project' ? count + 1 + countProjects(children) : count, 0)
 }
 
-/** What is deleted with a project, for the question before. */
-export function describeContents(nodes: readonly ConversationTreeNode[]): string | undefined {
+/** What is deleted with a project, for the question before. Names also 0 conversations: all may have been archived. */
+export function describeContents(nodes: readonly ConversationTreeNode[]): string {
   const counts = { projects: countProjects(nodes), conversations: conversationsIn(nodes).length }
-  const contents = Object.entries(counts).flatMap(([name, count]) => count > 0 ? t(`project.contents.${name}`, { count }, count) : [])
-  return contents.length > 0 ? t('project.contents.goAlong', { contents: formatList(contents) }) : undefined
+  const contents = Object.entries(counts).flatMap(([name, count]) =>
+    count > 0 || name === 'conversations' ? t(`project.contents.${name}`, { count }, count) : [])
+  return t('project.contents.goAlong', { contents: formatList(contents) })
 }

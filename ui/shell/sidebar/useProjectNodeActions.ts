@@ -48,10 +48,11 @@ export function useProjectNodeActions({ kinds, startConversation }: ReturnType<t
   }
 
   async function describeDeletion({ id, name }: ConversationTextProjectRow, message: string, { isDeep }: { isDeep: boolean }): Promise<string> {
-    const contents = findTreeNode(id, projects.treeData, 'project')?.children ?? []
-    const ids = conversationsIn(isDeep ? contents : contents.filter(({ type }) => type === 'conversation'))
+    const children = findTreeNode(id, projects.treeData, 'project')?.children ?? []
+    const contents = isDeep ? children : children.filter(({ type }) => type === 'conversation')
+    const ids = conversationsIn(contents)
     const filesStay = await hasFiles(ids) && dialog('filesStay', ids.length)
-    return withTitle(name, formatSentences([dialog(message), isDeep && describeContents(contents), dialog('isFinal'), filesStay]))
+    return withTitle(name, formatSentences([dialog(message), describeContents(contents), dialog('isFinal'), filesStay]))
   }
 
   const deleteConversations = async (project: ConversationTextProjectRow) => confirmDelete({
