@@ -23,10 +23,12 @@ import { updateConversationText } from '#ui/data/conversations/conversationTexts
 import { hasFiles } from '#ui/data/conversations/hasFiles.ts'
 import { useConversationTextProjectsStore } from '#ui/data/projects/conversationTextProjectsStore.ts'
 import { DEPTH_WITH_CONTENTS } from '#ui/data/projects/projectTree.ts'
+import { sortConversationProjectTreeNodes } from '#ui/data/projects/sortTreeNodes.ts'
 import { useWorkspacesStore } from '#ui/data/workspaces/workspacesStore.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useSidebarConversationsStore } from './sidebarConversationsStore.ts'
 import { isBookmarked } from './sidebarTree.ts'
+import { useTreeDisplayStore } from './treeDisplayStore.ts'
 import { tellFailure, withTitle } from './treeFeedback.ts'
 import { useArchive } from './useArchive.ts'
 
@@ -39,6 +41,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
   const bookmarks = useBookmarkedEntitiesStore()
   const session = useActiveTextConversationSession()
   const sidebar = useSidebarConversationsStore()
+  const displayStore = useTreeDisplayStore()
   const workspaces = useWorkspacesStore()
   const { confirmDelete } = useConfirmDialogs()
   const { archive, unarchive } = useArchive()
@@ -146,16 +149,20 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     })
   }
 
-  const targetItems = (nodes: readonly ConversationTreeNode[], conversations: ConversationTextRow[], depth = 1): MenuItem[] => nodes.flatMap((node) => {
-    if (node.type !== 'project' || depth > DEPTH_WITH_CONTENTS)
+  /** The projects, in the order of the sidebar. */
+  function targetItems(nodes: readonly ConversationTreeNode[], conversations: ConversationTextRow[], depth = 1): MenuItem[] {
+    if (depth > DEPTH_WITH_CONTENTS)
       return []
-    const below = targetItems(node.children, conversations, depth + 1)
-    const label = node.label || t('studio3.conversation.untitledProject')
-    const moving = conversations.filter(({ projectId }) => projectId !== node.key)
-    const target: MenuItem = { label, icon: 'tabler:folder', disabled: moving.length === 0, command: () => void move(moving, node.key) }
-    // A row with a submenu cannot be chosen itself, so the project is the first entry of its submenu.
-    return below.length ? [{ label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] }] : [target]
-  })
+    const level = nodes.filter(({ type }) => type === 'project')
+    return sortConversationProjectTreeNodes(level, { ...displayStore.display, pinnedIds: new Set() }).map((node) => {
+      const below = targetItems(node.children, conversations, depth + 1)
+      const label = node.label || t('studio3.conversation.untitledProject')
+      const moving = conversations.filter(({ projectId }) => projectId !== node.key)
+      const target: MenuItem = { label, icon: 'tabler:folder', disabled: moving.length === 0, command: () => void move(moving, node.key) }
+      // A row with a submenu cannot be chosen itself, so the project is the first entry of its submenu.
+      return below.length ? { label, icon: 'tabler:folder', items: [target, { separator: true }, ...below] } : target
+    })
+  }
 
   /** For several selected ones the menu has only what takes them all: "Archive", "Unarchive" and "Move to Project" those that are archived, or not, like the row itself. */
   function getConversationMenuItems(conversation: ConversationTextRow, selected = [conversation]): MenuItem[] {
