@@ -125,7 +125,8 @@ describe('the models of a provider that is being entered', () => {
   })
 
   it('does not ask a vendor that needs a key before there is one', async () => {
-    const { requests, credentials } = openForm([], { id: 'xai', credentials: { apiKey: '' } })
+    const { requests, credentials, available } = openForm([], { id: 'xai', credentials: { apiKey: '' } })
+    expect(available.value).not.toEqual([])
     await vi.advanceTimersByTimeAsync(1000)
     expect(requests).toHaveLength(0)
     credentials.value = { apiKey: 'key' }

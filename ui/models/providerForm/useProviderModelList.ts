@@ -150,7 +150,9 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
 
   function fetchSoon(): void {
     stop()
-    isLoading.value = canAsk.value
+    if (!canAsk.value)
+      return showKnownModels()
+    isLoading.value = true
     timer = setTimeout(fetchNow, TYPING_PAUSE)
   }
 
