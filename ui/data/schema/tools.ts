@@ -101,7 +101,7 @@ export const schemaLiveContextResults = sqliteTable('liveContextResults', {
   id: id(),
   messageId: text(),
   liveContextId: text(),
-  data: json<{ content?: string, prompt?: string }>(),
+  data: json<{ content?: string, prompt?: string, fetchedAt?: string }>(),
   isSelected: boolean().notNull().default(false),
 })
 export type LiveContextResultRow = typeof schemaLiveContextResults.$inferSelect

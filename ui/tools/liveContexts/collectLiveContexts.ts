@@ -63,7 +63,8 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
       const answer = await sendLiveContextRequest(prepared, request)
       const content = cutAnswer(payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
       tellIfCut(liveContext, content)
-      return [{ liveContextId: id, messageId: prompt.id, data: { content, prompt: substitute(instruction ?? '') }, isSelected: true }]
+      const fetchedAt = new Date().toString().slice(0, 21)
+      return [{ liveContextId: id, messageId: prompt.id, data: { content, prompt: substitute(instruction ?? ''), fetchedAt }, isSelected: true }]
     }
     catch (error) {
       signal.throwIfAborted()

@@ -12,5 +12,10 @@ export async function liveContextTexts(
     return undefined
   const found = await findLiveContextResultsByIds(ids)
   const rows = found.isOk ? found.value.filter(({ isSelected }) => isSelected) : []
-  return rows.map(({ data }) => [data?.prompt, data?.content].filter(text => text?.trim()).join('\n')).filter(Boolean).join('\n\n') || undefined
+  const texts = rows.map(({ data }) => [
+    data?.prompt,
+    data?.content,
+    data?.fetchedAt && `This was fetched on ${data.fetchedAt}.`,
+  ].filter(text => text?.trim()).join('\n'))
+  return texts.filter(Boolean).join('\n\n') || undefined
 }
