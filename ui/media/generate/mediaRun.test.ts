@@ -10,6 +10,7 @@ import { Result } from '#ui/core/result.ts'
 import { saveAttachments } from '#ui/data/attachments/attachments.ts'
 import { ensureMediaStudioSessionAttachmentsFolder } from '#ui/data/attachments/mediaSessionFolder.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
+import { fetchConversationTextById, updateConversationText } from '#ui/data/conversations/conversationTexts.ts'
 import { useLanguageModelsRegistryStore } from '#ui/models/registry/languageModelsRegistryStore.ts'
 import { saveAnnotated } from '../annotation/saveAnnotated.ts'
 import { getImageStudioSplitUiState, hydrateMediaStudioState } from '../session/mediaSession.ts'
@@ -135,6 +136,14 @@ it('stays with the model that has drawn, and asks no other when that is gone', a
   // A picture from a chat tells the chat's model, which draws none.
   session.state.history = [{ ...session.state.history[0]!, modelId: 'm-ok', providerId: registry.savedLanguageModelsProviders[0]!.id }]
   expect(model.value?.metadata.purpose?.image).toBe(true)
+})
+
+it('counts as activity, so that a session in use is not archived', async () => {
+  const { session, generate } = await openSession()
+  const formerly = '2025-01-01 00:00:00'
+  await Result.orThrow(updateConversationText(session.conversationId, { lastActivityAt: formerly }))
+  await generate('m-image', 'A lighthouse')
+  expect((await fetchConversationTextById(session.conversationId)).unwrap()!.lastActivityAt).not.toBe(formerly)
 })
 
 it('ends at once when it is stopped, and takes in the picture that comes all the same', async () => {
