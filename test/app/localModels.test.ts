@@ -52,10 +52,12 @@ it.runIf(process.platform === 'linux')('local models are installed with their en
   await button('Resume Qwen3 4B').click()
   await button('More options: Qwen3 4B').waitFor()
 
-  // A failed download stays in the model's row until the user closes it.
+  // A failed download stays in the model's row until the user deletes it.
   await button('Install Gemma 3 1B').click()
   await page.getByText('Download failed: The model was not found').first().waitFor()
-  await page.getByRole('main').getByRole('listitem').filter({ hasText: 'Gemma 3 1B' }).getByRole('button', { name: 'Close' }).click()
+  const failed = page.getByRole('main').getByRole('listitem').filter({ hasText: 'Gemma 3 1B' })
+  await failed.getByRole('button', { name: 'Delete' }).click()
+  await failed.getByRole('button', { name: 'Really Delete?' }).click()
   await button('Install Gemma 3 1B').waitFor()
 
   await openTab('Search')
