@@ -3,9 +3,9 @@ import type { AttachmentMetadata, AttachmentRow, AttachmentType } from '../schem
 import type { AttachmentReference } from '../schema/selections.ts'
 import { desc, eq, inArray, isNull, notInArray, or } from 'drizzle-orm'
 import { Result } from '#ui/core/result.ts'
-import { mergeExtras } from '../conversations/mergeExtras.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { DEFAULT_ATTACHMENTS_STUDIO_FOLDER_ID } from '../folders.ts'
+import { mergeExtras } from '../mergeExtras.ts'
 import { schemaAttachments as attachments, schemaAttachmentsStudioFolders as folders } from '../schema/schema.ts'
 import { announceAttachments } from './attachmentsChanged.ts'
 

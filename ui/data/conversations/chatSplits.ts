@@ -5,11 +5,11 @@ import { Result } from '#ui/core/result.ts'
 import { isIdConflictError, isMissingColumnError } from '../database/errorKinds.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { mergeExtras } from '../mergeExtras.ts'
 import { patchChatSplitSchema } from '../migrations/patchChatSplitSchema.ts'
 import { chatSplitInsert, chatSplitUpdate } from '../schema/rowSchemas.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessages, schemaConversationTexts } from '../schema/schema.ts'
 import { announceConversation, reported } from './conversationTexts.ts'
-import { mergeExtras } from './mergeExtras.ts'
 
 export type NewChatSplit = typeof schemaConversationTextChatSplits.$inferInsert
 

@@ -7,12 +7,12 @@ import { Result } from '#ui/core/result.ts'
 import { keepStorage } from '#ui/core/system/keepStorage.ts'
 import { isJsonParseError } from '../database/errorKinds.ts'
 import { getWorkspaceDb, getWorkspaceSearchDb } from '../database/workspaceDb.ts'
+import { mergeExtras } from '../mergeExtras.ts'
 import { ensureProject } from '../projects/projectRows.ts'
 import { conversationTextInsert, conversationTextUpdate } from '../schema/rowSchemas.ts'
 import { schemaConversationTextProjects, schemaConversationTexts } from '../schema/schema.ts'
 import { toDatabaseTimestamp } from '../timestamps.ts'
 import { deleteConversations } from './deleteConversations.ts'
-import { mergeExtras } from './mergeExtras.ts'
 
 export type NewConversationText = typeof schemaConversationTexts.$inferInsert
 

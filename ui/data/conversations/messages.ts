@@ -7,11 +7,11 @@ import { Result } from '#ui/core/result.ts'
 import { isForeignKeyError } from '../database/errorKinds.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { mergeExtras } from '../mergeExtras.ts'
 import { messageInsert, messageUpdate } from '../schema/rowSchemas.ts'
 import { schemaConversationTextChatSplits, schemaConversationTextMessageKnowledgeStackChunks, schemaConversationTextMessageRTD, schemaConversationTextMessages, schemaConversationTexts } from '../schema/schema.ts'
 import { toDatabaseTimestamp, toPreciseDatabaseTimestamp } from '../timestamps.ts'
 import { announceConversation } from './conversationTexts.ts'
-import { mergeExtras } from './mergeExtras.ts'
 
 export type NewMessage = typeof schemaConversationTextMessages.$inferInsert
 

@@ -6,6 +6,7 @@ import { logError, logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { mergeExtras } from '../mergeExtras.ts'
 import { schemaToolConfigs as configs, DEFAULT_TOOLSET_ID_FOR_TOOL_CONFIGS, schemaTools as tools } from '../schema/schema.ts'
 
 export type NewTool = typeof tools.$inferInsert
@@ -58,18 +59,15 @@ export function updateTool(id: string, changes: Partial<NewTool>): Promise<Resul
   return Result.from(async () => {
     logInfo('updateTool...')
     toolUpdate.parse(changes)
-    const [current] = await getWorkspaceDb().select().from(tools).where(eq(tools.id, id))
-    if (!current) {
+    const [row] = await getWorkspaceDb()
+      .update(tools)
+      .set({ ...changes, ...(changes.extras && { extras: mergeExtras(tools.extras, changes.extras) }) })
+      .where(eq(tools.id, id))
+      .returning()
+    if (!row) {
       logError('Failed to find tool')
       throw new Error('Failed to find tool')
     }
-    const [row] = await getWorkspaceDb()
-      .update(tools)
-      .set({ ...changes, ...(changes.extras && { extras: { ...current.extras, ...changes.extras } }) })
-      .where(eq(tools.id, id))
-      .returning()
-    if (!row)
-      throw new Error('Failed to update tool')
     return row
   })
 }

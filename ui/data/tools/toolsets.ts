@@ -7,6 +7,7 @@ import { logInfo } from '#ui/core/log/log.ts'
 import { Result } from '#ui/core/result.ts'
 import { getWorkspaceDb } from '../database/workspaceDb.ts'
 import { deleting } from '../deleting.ts'
+import { mergeExtras } from '../mergeExtras.ts'
 import { schemaToolConfigs as configs, schemaToolsToToolsets as links, schemaToolsets as toolsets } from '../schema/schema.ts'
 
 export type NewToolset = typeof toolsets.$inferInsert
@@ -121,12 +122,9 @@ export function updateToolset(id: string, changes: Partial<NewToolset>): Promise
   return Result.from(async () => {
     logInfo('updateToolset...')
     toolsetUpdate.parse(changes)
-    const [current] = await getWorkspaceDb().select().from(toolsets).where(eq(toolsets.id, id))
-    if (!current)
-      throw new Error('Failed to update toolset')
     const [row] = await getWorkspaceDb()
       .update(toolsets)
-      .set({ ...changes, ...(changes.extras && { extras: { ...current.extras, ...changes.extras } }) })
+      .set({ ...changes, ...(changes.extras && { extras: mergeExtras(toolsets.extras, changes.extras) }) })
       .where(eq(toolsets.id, id))
       .returning()
     if (!row)
