@@ -30,6 +30,7 @@ import { readAttachmentText } from './reading/readAttachmentText.ts'
 import { buildAttachmentPromptParts } from './request/buildAttachmentPromptParts.ts'
 import { collectDynamicAttachments } from './request/collectDynamicAttachments.ts'
 import { context } from './room.ts'
+import { useSentAttachments } from './selector/sentAttachments.ts'
 import { attachmentsOfReply } from './sending/attachmentsOfReply.ts'
 import { useSplitAttachmentsStore } from './store/splitAttachmentsStore.ts'
 
@@ -85,6 +86,30 @@ describe('attachments of a split', () => {
     await split.submitAndSync({ prompt: 'And now?' })
     await world.untilIdle(split)
     expect(world.chatRequests()[1]!.messages.at(-1).content).toBe('And now?')
+  })
+
+  it('stay with the prompts that they went with until the user leaves them out there', async () => {
+    const { split, splitId } = await world.openNewChat()
+    const { attachmentsStore } = useSplitAttachmentsStore(splitId)
+    await attachmentsStore.addAttachmentFiles([file('a.txt', 'Parrots eat seeds')])
+    const { id } = attachmentsStore.all[0]!
+    const { isSent, offerToLeaveOut } = useSentAttachments(splitId)
+    const hasFile = async (prompt: string) => {
+      await split.submitAndSync({ prompt })
+      await world.untilIdle(split)
+      // The replies repeat what they were asked.
+      return JSON.stringify(world.chatRequests().at(-1)!.messages.filter(({ role }: { role: string }) => role === 'user')).includes('Parrots eat seeds')
+    }
+    expect(isSent(id)).toBe(false)
+    await hasFile('Hi')
+    await attachmentsStore.detachAttachments([id])
+    expect([await hasFile('And now?'), isSent(id)]).toEqual([true, true])
+
+    const toast = vi.spyOn(useAppToast(), 'add').mockClear()
+    offerToLeaveOut([id])
+    toast.mock.lastCall![0].action!.run()
+    await vi.waitFor(() => expect(isSent(id)).toBe(false))
+    expect(await hasFile('And then?')).toBe(false)
   })
 
   it('keep what the user does with them, and let go of what is deleted', async () => {
