@@ -14,8 +14,8 @@ import { useKnowledgeStackV2ProcessingStore } from './processingStore.ts'
 
 const MOST_NAMED = 5
 
-/** What a look at the sources has found, for the user who waits for it. The run itself shows what has changed. */
-function tellOutcome({ title }: KnowledgeStackRow, unread: string[], hasWork: boolean): void {
+/** What a look at the sources has found, for the user who waits for it. */
+function tellOutcome({ title }: KnowledgeStackRow, { unread, news, hasWork }: { unread: string[], news: string[], hasWork: boolean }): void {
   if (unread.length) {
     useAppToast().add({
       severity: 'warn',
@@ -23,6 +23,11 @@ function tellOutcome({ title }: KnowledgeStackRow, unread: string[], hasWork: bo
       detail: t('knowledgeStack.compose.notRead', { names: formatList(unread.slice(0, MOST_NAMED)), stack: title }),
       life: 8000,
     })
+  }
+  else if (news.length) {
+    // Short texts are read before anybody sees the run.
+    const names = formatList(news.slice(0, MOST_NAMED))
+    useAppToast().add({ severity: 'info', summary: t('knowledgeStack.compose.ready.changed', { names }), life: 4000 })
   }
   else if (!hasWork) {
     useAppToast().add({ severity: 'info', summary: t('done'), detail: t('knowledgeStack.compose.ready.unchanged'), life: 4000 })
@@ -33,6 +38,7 @@ function tellOutcome({ title }: KnowledgeStackRow, unread: string[], hasWork: bo
 export async function markChangedSources(stack: KnowledgeStackRow, signal: AbortSignal): Promise<KnowledgeStackRow> {
   let marked = stack
   const unread: string[] = []
+  const news: string[] = []
   // Many pages take minutes, for which nobody waits who has just added a file. What has failed may do so for ever.
   const hasNew = itemsOf(stack).some(item => isQueued(item) && item.processingStatus !== 'error')
   for (const list of hasNew ? FOLLOWED_LISTS : COMPARED_LISTS) {
@@ -47,6 +53,8 @@ export async function markChangedSources(stack: KnowledgeStackRow, signal: Abort
       }
       else if (changed.value) {
         changedIds.push(item.id)
+        // What only failed before is tried again, but has not changed.
+        changed.value.isKnown || news.push(nameOfItem(item))
       }
     }
     if (changedIds.length)
@@ -54,6 +62,6 @@ export async function markChangedSources(stack: KnowledgeStackRow, signal: Abort
   }
   // A stack of an older version is only composed automatically, so no user waits for the outcome.
   if (!hasClassicStore(stack))
-    tellOutcome(stack, unread, itemsOf(marked).some(isQueued))
+    tellOutcome(stack, { unread, news, hasWork: itemsOf(marked).some(isQueued) })
   return marked
 }
