@@ -6,7 +6,7 @@ import { Result } from '#ui/core/result.ts'
 import { compareTexts } from '#ui/core/texts/compareNames.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
 import { schemaKnowledgeStacks } from '#ui/data/schema/schema.ts'
-import { isBehind } from '../composing/queuedItems.ts'
+import { isBehind, isLeftHalfway } from '../composing/queuedItems.ts'
 import { getKnowledgeStackIndexState, isSearchable } from '../records/indexState.ts'
 
 const RECENT = 3
@@ -25,7 +25,12 @@ function obstacleOf(stack: KnowledgeStackRow): string | undefined {
 
 /** What one should know of a stack before one relies on it. */
 export function remarkOn(stack: KnowledgeStackRow): string | undefined {
-  return obstacleOf(stack) ?? (isBehind(stack) ? t('knowledgeStack.addon.onlyHalf') : undefined)
+  const obstacle = obstacleOf(stack)
+  if (obstacle)
+    return obstacle
+  if (isLeftHalfway(stack))
+    return t('knowledgeStack.addon.onlyHalf')
+  return isBehind(stack) ? t('knowledgeStack.addon.changed') : undefined
 }
 
 /** The stacks to pick from: first those that were changed last, then all others by title. Chosen stacks can always be removed again. */

@@ -293,7 +293,7 @@ it('says once that a note has changed since the stack was composed', async () =>
   await getWorkspaceDb().update(schemaKnowledgeStacks).set({ notes: [note] }).where(eq(schemaKnowledgeStacks.id, 'Harbour'))
   await send('ferry')
   await send('ferry')
-  expect(await warnings()).toEqual([expect.stringContaining('"Harbour" is composed only in part')])
+  expect(await warnings()).toEqual([expect.stringContaining('"Harbour" are new or have changed since')])
 })
 
 it('stops a search at once and keeps nothing of it', async () => {

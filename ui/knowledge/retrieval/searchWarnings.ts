@@ -4,23 +4,23 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { formatList } from '#ui/core/i18n/languageFormats.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
-import { isBehind } from '../composing/queuedItems.ts'
+import { isBehind, isLeftHalfway } from '../composing/queuedItems.ts'
 import { isSearchable } from '../records/indexState.ts'
 import { hasClassicStore } from '../records/nextGenMarker.ts'
 import { knowledgeStackQueryDefaults } from './querySettings.ts'
 
 /** The warning stays until the user closes it: a reply without the stacks looks like any other. */
-function warn(stage: string, message: string, knowledgeStackId?: string): void {
-  useAppToast().add({ severity: 'warn', summary: t('knowledgeStack.sources.notUsed'), detail: message })
+function warn(stage: string, message: string, knowledgeStackId?: string, summary = t('knowledgeStack.sources.notUsed')): void {
+  useAppToast().add({ severity: 'warn', summary, detail: message })
   void useNotificationLogger().exposeWarn({ message, metadata: { type: 'ks', stage, knowledgeStackId } })
 }
 
 const told = new Set<string>()
 
 /** For warnings that may hold for weeks: the user need not read them with every reply. */
-export function warnOnce(key: string, message: string, knowledgeStackId?: string): void {
+export function warnOnce(key: string, message: string, knowledgeStackId?: string, summary?: string): void {
   if (!told.has(key))
-    warn('search', message, knowledgeStackId)
+    warn('search', message, knowledgeStackId, summary)
   told.add(key)
 }
 
@@ -30,8 +30,10 @@ const isComposedAnew = (stack: KnowledgeStackRow) => stack.status === 'processin
 export function tellMissingPart(stack: KnowledgeStackRow): void {
   if (isComposedAnew(stack))
     return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
-  if (isBehind(stack))
+  if (isLeftHalfway(stack))
     warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
+  else if (isBehind(stack))
+    warnOnce(stack.id, t('knowledgeStack.sources.changed', { stack: stack.title }), stack.id, t('knowledgeStack.sources.changesUnknown'))
   else
     told.delete(stack.id)
 }
