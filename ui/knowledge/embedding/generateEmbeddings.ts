@@ -1,5 +1,6 @@
 import type { EmbeddingModelV4, SharedV4ProviderOptions } from '@ai-sdk/provider'
 import type { LanguageModelProvider } from '#ui/models/providers/languageModelProvider.ts'
+import { promiseTimeout } from '@vueuse/core'
 import { prettifyModelName } from '#shared/models/prettifyModelName.ts'
 import { untilAborted } from '#shared/untilAborted.ts'
 import { isRunningAsApp, requireDesktopApi } from '#ui/core/desktop.ts'
@@ -34,15 +35,7 @@ const PATIENCE = 15 * 60_000
 /** Some models take one text a request: a batch would ask them for all at the same time. */
 const REQUESTS_AT_ONCE = 4
 
-function wait(ms: number, signal?: AbortSignal) {
-  return new Promise<void>((resolve, reject) => {
-    const timer = setTimeout(resolve, ms)
-    signal?.addEventListener('abort', () => {
-      clearTimeout(timer)
-      reject(signal.reason)
-    }, { once: true })
-  })
-}
+const wait = (ms: number, signal?: AbortSignal) => signal ? untilAborted(promiseTimeout(ms), signal) : promiseTimeout(ms)
 
 async function findProvider(providerId: string) {
   const registry = useLanguageModelsRegistryStore()
