@@ -1,5 +1,6 @@
 import type { MarkdownRequest, RenderedMarkdown } from '#ui/chat/render/markdownOptions.ts'
 import type { HighlightedCode, HighlightRequest } from './highlightCode.ts'
+import { nestFences } from '#ui/chat/render/nestFences.ts'
 import { plainTextHtml } from '#ui/chat/render/plainText.ts'
 
 export type RenderingRequest = { kind: 'markdown', request: MarkdownRequest } | { kind: 'html', request: string } | { kind: 'code', request: HighlightRequest }
@@ -32,7 +33,7 @@ async function answer(request: RenderingRequest): Promise<RenderingAnswer> {
 async function writeTexts({ requests, memory }: AwaitedTexts): Promise<void> {
   const encoder = new TextEncoder()
   for (const request of requests) {
-    const { html } = await render(request).catch(() => ({ html: plainTextHtml(request.markdown) }))
+    const { html } = await render({ ...request, markdown: nestFences(request.markdown, false) }).catch(() => ({ html: plainTextHtml(request.markdown) }))
     const bytes = encoder.encode(html.replaceAll('\0', ''))
     const end = memory.byteLength
     memory.grow(end + bytes.length + 1)

@@ -255,7 +255,9 @@ it('copies also the messages that are not drawn, as they read', async () => {
   const words = (index: number) => `**Reply ${index}**\n\n1. one\n2. two\n\n${'more\n\n'.repeat(20)}`
   // What a coding agent said lies in the events of its turn.
   const ofAgent: Partial<SampleMessage> = { content: [], extras: { agentModeData: { messageType: 'agent', turnEvents: [{ type: 'assistant_output', content: words(20) }] } } }
-  const node = (index: number): SampleMessage => reply(`m${index}`, words(index), { ...index === 20 && ofAgent, children: index < 30 ? [node(index + 1)] : [] })
+  // Holds a document with code in it, and more formulas than a text may have with all their HTML.
+  const long = `\`\`\`markdown\n\`\`\`sh\nls\n\`\`\`\n\`\`\`\n\n${words(12)}${'$\\frac{a}{b}$\n\n'.repeat(120)}`
+  const node = (index: number): SampleMessage => reply(`m${index}`, index === 12 ? long : words(index), { ...index === 20 && ofAgent, children: index < 30 ? [node(index + 1)] : [] })
   await show(node(1))
   await expect.poll(() => page.locator('article:is(.sr-only, :has(ol))').count()).toBe(30)
   await page.keyboard.press('Control+a')

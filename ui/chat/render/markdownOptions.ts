@@ -13,6 +13,8 @@ export interface RenderMarkdownOptions {
   isFromRight?: boolean
   /** Code starts open, whatever the settings say. */
   isCodeOpen?: boolean
+  /** Formulas come as MathML alone: it has a quarter of the elements, and needs no fonts, for which paper does not wait. */
+  isMathMl?: boolean
 }
 
 /** Where a statement comes from. */

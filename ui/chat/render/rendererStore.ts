@@ -130,7 +130,7 @@ export const useRendererStore = defineStore('rendererStore', () => {
   /** For events that do not wait, such as copying: the page stands still meanwhile. What takes too long stays as it was written. */
   function renderTextsAtOnce(texts: readonly { markdown: string, isPrompt: boolean }[]): string[] {
     const html = has('markdown')
-      ? renderAtOnce(texts.map(({ markdown, isPrompt }) => buildRequest(markdown, [], false, { isPrompt, disableCodeHighlight: true })))
+      ? renderAtOnce(texts.map(({ markdown, isPrompt }) => buildRequest(markdown, [], false, { isPrompt, disableCodeHighlight: true, isMathMl: true })))
       : []
     return texts.map(({ markdown }, index) => withoutPiledSigns(html[index] ?? plainTextHtml(markdown)))
   }

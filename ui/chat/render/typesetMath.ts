@@ -7,10 +7,10 @@ const LABEL = { tokens: [], numArgs: 1 }
 /** Signs that mean something in TeX, and in most formulas of models are text: "5 \times $2", "\text{learning_rate}". */
 const UNMARKED = /(?<!\\)\$|(?<=\\text\{[^{}$]*)(?<!\\)[_&#]/g
 
-function typeset(formula: string, displayMode: boolean): string {
-  return katex.renderToString(formula, {
+function typeset(formula: string, displayMode: boolean, isMathMl: boolean): string {
+  const html = katex.renderToString(formula, {
     displayMode,
-    output: 'htmlAndMathml',
+    output: isMathMl ? 'mathml' : 'htmlAndMathml',
     throwOnError: true,
     strict: 'ignore',
     trust: false,
@@ -18,19 +18,21 @@ function typeset(formula: string, displayMode: boolean): string {
     maxExpand: 500,
     macros: { '\\label': LABEL },
   })
+  // Copies tell by this frame that a formula stands on its own line. MathML alone comes without it.
+  return isMathMl && displayMode ? `<span class="katex-display">${html}</span>` : html
 }
 
-/** A formula as HTML with MathML beside it. Throws with a message that says what cannot be read. */
-export function typesetMath(formula: string, displayMode: boolean): string {
+/** A formula as HTML with MathML beside it, or as MathML alone. Throws with a message that says what cannot be read. */
+export function typesetMath(formula: string, displayMode: boolean, isMathMl = false): string {
   // Behind a number, "%" is text. For TeX a comment begins there.
   const text = formula.replace(/(?<=\d ?)%(?!\n)/g, String.raw`\%`)
   try {
-    return typeset(text, displayMode)
+    return typeset(text, displayMode, isMathMl)
   }
   catch (error) {
     const marked = text.replace(UNMARKED, String.raw`\$&`)
     if (marked === text)
       throw error
-    return typeset(marked, displayMode)
+    return typeset(marked, displayMode, isMathMl)
   }
 }

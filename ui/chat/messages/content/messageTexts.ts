@@ -40,7 +40,7 @@ export async function renderReadableHtml(message: Parameters<typeof readableMark
   const isPrompt = message.role !== ASSISTANT_ROLE
   const copy = document.createElement('div')
   copy.classList.toggle('is-prompt', isPrompt)
-  copy.innerHTML = await useRendererStore().renderMarkdownAsHtml(nestFences(readableMarkdown(message), false), false, { isPrompt })
+  copy.innerHTML = await useRendererStore().renderMarkdownAsHtml(nestFences(readableMarkdown(message), false), false, { isPrompt, isMathMl: true })
   makeReadable(copy)
   return copy.innerHTML
 }

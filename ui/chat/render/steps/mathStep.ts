@@ -1,4 +1,5 @@
 import type { Element, Parents, Root } from 'hast'
+import type { VFile } from 'vfile'
 import { toString } from 'hast-util-to-string'
 import { visitParents } from 'unist-util-visit-parents'
 import { element } from '../codeBlockParts.ts'
@@ -8,7 +9,7 @@ import { resolveStandIns } from '../standIns.ts'
 
 /** Sets formulas. One that cannot be read stays as it was written, with a note. */
 export function mathStep() {
-  return async (tree: Root): Promise<void> => {
+  return async (tree: Root, file: VFile): Promise<void> => {
     const found: { code: Element, node: Element, parent: Parents }[] = []
     visitParents(tree, 'element', (code, ancestors) => {
       const parent = ancestors.at(-1)!
@@ -29,7 +30,7 @@ export function mathStep() {
       const isDisplay = node !== code || hasClass(code, 'math-display')
       let next: Parents['children'][number]
       try {
-        next = { type: 'raw', value: typesetMath(formula, isDisplay) }
+        next = { type: 'raw', value: typesetMath(formula, isDisplay, file.data.render!.isMathMl) }
       }
       catch (error) {
         const reason = error instanceof Error ? error.message : undefined
