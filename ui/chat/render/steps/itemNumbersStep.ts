@@ -21,8 +21,11 @@ const startsWithDate = (item: string): boolean => (date ??= new RegExp(String.ra
 export function itemNumbersStep() {
   return (tree: Root, file: VFile): void => visit(tree, 'list', ({ ordered, children }, index, parent) => {
     const items = ordered ? children.map(({ position }) => String(file.value).slice(position!.start.offset, position!.end.offset)) : []
+    // Markdown takes an answer that is only a number, "2018.", for a list with one empty item.
+    const isNumber = children[0]?.children.length === 0
     // A date alone, as above a letter. One with more behind it may be an item: "4. April 2026:" the fourth month of a list.
-    if (items.length === 1 && parent && parent.type !== 'listItem' && /^\d{1,2}\. \S+ \d{4}\.?$/.test(items[0]!) && startsWithDate(items[0]!)) {
+    const isDate = () => parent?.type !== 'listItem' && /^\d{1,2}\. \S+ \d{4}\.?$/.test(items[0]!) && startsWithDate(items[0]!)
+    if (items.length === 1 && parent && (isNumber || isDate())) {
       parent.children[index!] = { type: 'paragraph', children: [{ type: 'text', value: items[0]! }] }
       return
     }
