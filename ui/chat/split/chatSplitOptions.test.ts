@@ -72,9 +72,9 @@ it('takes over in an unsaved chat what its project now chooses, unless its user 
     await Result.orThrow(projects.updateConversationTextProject(projectId, values))
     useEventBus(BUS_MESSAGES.CONVERSATION_PROJECT_UPDATED).emit({})
   }
-  await change(choicesOf('m-slow', 'new'))
+  await change({ ...choicesOf('m-slow', 'new'), systemPrompt: { text: 'New' } })
   await vi.waitFor(() => expect(split).toMatchObject(choicesOf('m-slow', 'new')))
-  expect(useGivenOptions(split!.id).toolsetsInfo).toEqual({ toolsetIds: ['new'] })
+  expect(useGivenOptions(split!.id)).toMatchObject({ systemPrompt: { text: 'New' }, toolsetsInfo: { toolsetIds: ['new'] } })
 
   await session.setChatSplitAttributesByKey(split!.id, 'toolsetsInfo', { toolsetIds: ['mine'] })
   await change(choicesOf('m-ok', 'newest'))
