@@ -4,11 +4,10 @@ import { whenIdle } from './whenIdle.ts'
 
 // Lets the user print and copy also the messages that are not drawn, as they read.
 
-/** What stands in the place of something that is not drawn, in an element `.undrawn-text`. */
-export function textInPlace(markdown: string): string {
+/** For a text that will stand in an element `.undrawn-text`. The worker cannot draw its first diagram while the page stands still. */
+export function prepareToRender(markdown: string): void {
   if (markdown.includes('mermaid'))
     whenIdle(prepareDiagrams)
-  return markdown
 }
 
 /** The markdown of such texts, while their HTML stands in the page. */
