@@ -1,14 +1,14 @@
+import { promiseTimeout } from '@vueuse/core'
+
 /** Elements that the page draws with one frame; more would hold it up. */
 const ELEMENTS_AT_ONCE = 300
 /** Plain text takes time too: so many characters as much as an element. */
 const LENGTH_OF_ELEMENT = 40
 
-const wait = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
-
 /** Answers after the next frame how long the page took to draw it. A page that nobody sees draws none. */
 export function drawFrame(): Promise<number> {
   if (typeof requestAnimationFrame === 'undefined' || document.hidden)
-    return wait(50).then(() => 0)
+    return promiseTimeout(50).then(() => 0)
   return new Promise(resolve => requestAnimationFrame(() => {
     const start = performance.now()
     const { port1, port2 } = new MessageChannel()

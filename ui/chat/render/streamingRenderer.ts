@@ -1,4 +1,5 @@
 import type { ComputedRef } from 'vue'
+import { promiseTimeout } from '@vueuse/core'
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { logWarn } from '#ui/core/log/log.ts'
 import { drawFrame, fitsIntoFrame } from './drawFrame.ts'
@@ -33,8 +34,6 @@ const MIN_STEP = 3
 const MAX_PIECE = 1000
 const CHEAP_FRAME_MS = 8
 const MAX_PAUSE_MS = 70
-
-const wait = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
 /** The next part of a growing text: what came in one piece is spread over a few frames. */
 function nextStep(shown: string, newest: string, elapsed: number): string {
@@ -125,7 +124,7 @@ export function useStreamingRenderer({ renderFunction }: StreamingRendererOption
       const drawing = await drawFrame()
       // Where drawing is slow, fewer frames leave time for everything else.
       if (drawing > CHEAP_FRAME_MS)
-        await wait(Math.min(drawing, MAX_PAUSE_MS))
+        await promiseTimeout(Math.min(drawing, MAX_PAUSE_MS))
       if (own !== generation)
         return
     }

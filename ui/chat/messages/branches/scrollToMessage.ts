@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core'
 import { glide } from '#ui/core/page/motion.ts'
 import { letGo, untilTouched } from '../holdInPlace.ts'
 
@@ -10,12 +11,10 @@ const TURNS_UNTIL_TEXTS = 20
 const FLASH_TIME = 2400
 const FLASH_CLASS = 'text-chat-flash-content-on-navigation'
 
-const wait = (milliseconds: number) => new Promise<void>(resolve => setTimeout(resolve, milliseconds))
-
 /** A busy machine may draw nothing for seconds, and a hidden page never does. */
 async function untilDrawn(): Promise<void> {
-  await Promise.race([new Promise(requestAnimationFrame), wait(LONGEST_FRAME)])
-  await wait(SETTLING_TIME)
+  await Promise.race([new Promise(requestAnimationFrame), promiseTimeout(LONGEST_FRAME)])
+  await promiseTimeout(SETTLING_TIME)
 }
 
 /** How far the list has to go until the message stands below its upper edge. */
@@ -75,11 +74,11 @@ export async function scrollToMessage(messageId: string | null, { skipFlash = fa
   const { element, list } = way
   const hasGoneOn = noteInput()
   const touched = untilTouched(list)
-  await wait(SCROLL_TIME)
+  await promiseTimeout(SCROLL_TIME)
   // An editor is there at once: no need to wait for texts.
   const isIncomplete = () => !findDrawnMessage(messageId!) || list.querySelector('.prose:empty')
   for (let turns = skipFlash ? TURNS_UNTIL_TEXTS : 0; turns < TURNS_UNTIL_TEXTS && isIncomplete(); turns++)
-    await wait(SETTLING_TIME)
+    await promiseTimeout(SETTLING_TIME)
   if (!skipFlash) {
     element.classList.add(FLASH_CLASS)
     setTimeout(() => element.classList.remove(FLASH_CLASS), FLASH_TIME)
