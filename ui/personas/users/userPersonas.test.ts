@@ -5,7 +5,7 @@ import { cleanupSplitState } from '#ui/chat/session/splitState.ts'
 import { openRoomForTest } from '#ui/core/room.ts'
 import { fetchConversationTextChatSplitById } from '#ui/data/conversations/chatSplits.ts'
 import { getWorkspaceDb } from '#ui/data/database/workspaceDb.ts'
-import { chooseUserPersona, findSplitUserPersona, findUserPersona, restoreUserPersona } from './chat/splitUserPersona.ts'
+import { chooseUserPersona, findSplitUserPersona, findUserPersona, restoreUserPersona, toggleDefaultUserPersona } from './chat/splitUserPersona.ts'
 import { readMemoryAnswer } from './memories/extractMemory.ts'
 import { toMemory, toMemoryDraft } from './memories/memoryRecords.ts'
 import { useUserPersonasStore } from './userPersonasStore.ts'
@@ -71,6 +71,19 @@ it('lets the choice of nobody hold in a split that is added', async () => {
   const { id: added } = await session.addNewSplit()
   await world.openSplit(added)
   expect(findSplitUserPersona(added)).toBeUndefined()
+})
+
+it('lets an open new chat follow the default, but for who was chosen by hand', async () => {
+  const { store, id } = await addMara()
+  await store.setDefaultUserPersona(null)
+  const { splitId } = await world.openNewChat()
+  async function toggle(): Promise<string | undefined> {
+    await toggleDefaultUserPersona(id)
+    return findSplitUserPersona(splitId)?.id
+  }
+  expect([await toggle(), await toggle(), await toggle(), await toggle()]).toEqual([id, undefined, id, undefined])
+  await chooseUserPersona(splitId, store.findLoaded(id))
+  expect([await toggle(), await toggle()]).toEqual([id, id])
 })
 
 it('names the tool for memories only where one has more to say', async () => {

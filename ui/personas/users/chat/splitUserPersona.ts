@@ -4,6 +4,8 @@ import type { UserPersonaInfo } from '#ui/data/schema/selections.ts'
 import { buildUserPersonaMemoryDetails, toUserPersonaContext } from '#ui/chat/send/personas/userPersonaMemory.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
+import { tellError } from '#ui/core/notices/toast.ts'
 import { useUserPersonasStore } from '../userPersonasStore.ts'
 
 const toInfo = ({ id, name, avatarImageDataUrl, avatarIconName }: UserPersonaRow): UserPersonaInfo => ({ id, name, avatarImageDataUrl, avatarIconName })
@@ -14,7 +16,12 @@ export function findSplitUserPersona(splitId: string): UserPersonaInfo | undefin
   return chosen ? useUserPersonasStore().findLoaded(chosen.id) ?? chosen : undefined
 }
 
+/** The splits that have the default user persona without a choice of the user. */
+const followers = new Set<string>()
+
 export function chooseUserPersona(splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> {
+  // The choice also reaches the neighbours in sync.
+  followers.clear()
   return useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
 }
 
@@ -22,9 +29,26 @@ export function chooseUserPersona(splitId: string, persona: UserPersonaRow | und
 export async function takeDefaultUserPersona(splitId: string): Promise<boolean> {
   const store = useUserPersonasStore()
   const standard = await store.load() && store.defaultUserPersonaId ? store.findLoaded(store.defaultUserPersonaId) : undefined
-  if (standard)
+  if (standard) {
+    followers.add(splitId)
     await useSplitChoices(splitId).load('userPersonaInfo', toInfo(standard))
+  }
   return standard !== undefined
+}
+
+/** Makes a user persona the default one, or takes that back. A new conversation that is open follows, but for what was chosen by hand. */
+export async function toggleDefaultUserPersona(id: string): Promise<void> {
+  const store = useUserPersonasStore()
+  if ((await store.setDefaultUserPersona(store.defaultUserPersonaId === id ? null : id)).isErr)
+    return tellError(t('userPersonas.defaultError'))
+  const { activeConversation, availableSplits } = useActiveTextConversationSession()
+  if (!activeConversation.isTransient || activeConversation.isVapor)
+    return
+  await Promise.all(availableSplits.map(async ({ id: splitId }) => {
+    const { load, wasChosen } = useSplitChoices(splitId)
+    if (followers.has(splitId) || !wasChosen('userPersonaInfo'))
+      await takeDefaultUserPersona(splitId) || await load('userPersonaInfo', null)
+  }))
 }
 
 /** A split that is added begins like its neighbours, also where nobody was chosen. */

@@ -6,6 +6,7 @@ import { tellDone, tellError } from '#ui/core/notices/toast.ts'
 import { folderName } from '#ui/core/texts/folderName.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { usePersonaFoldersStore } from '../../library/personaFoldersStore.ts'
+import { toggleDefaultUserPersona } from '../chat/splitUserPersona.ts'
 import { useUserPersonasStore } from '../userPersonasStore.ts'
 
 interface UserPersonaActionsOptions {
@@ -62,11 +63,6 @@ export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPerso
     open(cloned.value.id)
   }
 
-  async function toggleDefault(id: string): Promise<void> {
-    if ((await store.setDefaultUserPersona(store.defaultUserPersonaId === id ? null : id)).isErr)
-      tellError(t('userPersonas.defaultError'))
-  }
-
   async function toggleDefaultFolder(id: string): Promise<void> {
     if ((await folders.setDefaultUserPersonaFolder(folders.defaultUserFolderId === id ? null : id)).isErr)
       tellError(text('folderError'))
@@ -94,7 +90,7 @@ export function useUserPersonaActions({ open, editFolder, onDeleted }: UserPerso
         : [
             item('edit', 'tabler:pencil', () => open(id)),
             item('clone', 'tabler:copy', () => clone(persona)),
-            defaultItem(store.defaultUserPersonaId === id, 'Default', () => toggleDefault(id)),
+            defaultItem(store.defaultUserPersonaId === id, 'Default', () => toggleDefaultUserPersona(id)),
             { separator: true },
             item('delete', 'tabler:trash', () => deleteUserPersonas([id]), { color: 'error' }),
           ]
