@@ -96,6 +96,7 @@ export function usePromptActions({ openPrompt, openNewPrompt, editFolder, onProm
     if (written.isErr)
       return showError(t('studio3.conversation.feedback.exportFailed'))
     downloadTextAsFile('json', written.value, 'application/json', 'prompts')
+    showSuccess(t('personaStudio.files.exported', { fileName: 'prompts.json' }))
   }
 
   async function copyText(id: string): Promise<void> {
