@@ -10,41 +10,31 @@ import { useComposerVariables } from './useComposerVariables.ts'
 interface TypedVariables {
   /** The names of the prompt's own variables, where the text around it may have such placeholders for another program. */
   own?: string
-  /** An entry for each field of the form, also for an empty one. Missing while nothing is typed. */
+  /** An entry for each field of the form, also for an empty one; for the clipboard's only once the user has typed there. Missing while nothing is typed. */
   values?: PromptVariableValues
-  /** What the form itself has taken from the clipboard. */
-  copied?: string
+  /** What the form itself shows in the clipboard's field. It may be a password, and is old after a reload: never stored. */
+  copied?: PromptVariableValues
 }
 
-/** What was copied may be a password, and is old after a reload. */
-function storedForm({ own, values }: TypedVariables): string {
-  const { clipboard: _, ...others } = values ?? {}
-  return JSON.stringify({ own, values: values && others })
-}
-
-/** What was typed last for each text, and how that is stored. A text that comes back in the same page gets all of it. */
-const latest = new Map<string, { typed: TypedVariables | null, stored: string }>()
+/** What was copied for each text. One that comes back in the same page gets it again. */
+const copiedFor = new Map<string, PromptVariableValues | undefined>()
 
 /** What was typed for the variables of a composer's text: kept where that text is kept, and brought back with the text. */
 export function useTypedVariables(splitId: string) {
   const owner = () => draftOwner(splitId) ?? ''
   const text = useDraft(() => promptDraftKey(owner()))
   const draft = useDraft(() => variablesDraftKey(owner()))
-  const typed = useKeyedState(`prompt-variables-${splitId}`, () => {
-    const last = latest.get(owner())
-    return last && last.stored === draft.value ? last.typed : tryParseJson(draft.value) as TypedVariables | null
+  const typed = useKeyedState<TypedVariables | null>(`prompt-variables-${splitId}`, () => {
+    const stored = tryParseJson(draft.value) as TypedVariables | null
+    return stored && { ...stored, copied: copiedFor.get(owner()) }
   })
   return computed({
     get: () => typed.value,
     set: (now) => {
       typed.value = now
       // The text of a preset is not kept: the next conversation must not get its values.
-      const stored = now && text.value ? storedForm(now) : undefined
-      draft.value = stored
-      if (stored)
-        latest.set(owner(), { typed: now, stored })
-      else
-        latest.delete(owner())
+      draft.value = now && text.value ? JSON.stringify({ own: now.own, values: now.values }) : undefined
+      copiedFor.set(owner(), now?.copied)
     },
   })
 }
@@ -72,10 +62,11 @@ export function followText(splitId: string): void {
 
 /** Who typed nothing, or has cancelled, means the placeholders as they stand. */
 export function fillVariables(splitId: string, text: string, isStep = false): string {
-  const { own, values } = useTypedVariables(splitId).value ?? {}
+  const { own, values, copied } = useTypedVariables(splitId).value ?? {}
   if (!values)
     return text
   forgetValues(splitId)
+  const shown = { ...copied, ...values }
   const isOwn = (name: string) => own?.split(',').includes(name) ?? true
-  return fillPromptVariables(text, values, isStep ? [] : Object.keys(values).filter(isOwn))
+  return fillPromptVariables(text, shown, isStep ? [] : Object.keys(shown).filter(isOwn))
 }
