@@ -10,3 +10,8 @@ export function takesOverFrom(splitId: string, originId: string): boolean {
   const isFollowing = (id: string) => availableSplits.some(split => split.id === id && !split.extras?.isHidden) && useSplitSync(id).isCurrentlySyncing.value
   return originId !== splitId && isFollowing(splitId) && isFollowing(originId)
 }
+
+/** How many splits get a prompt that is sent in this one. */
+export function countReached(splitId: string): number {
+  return 1 + useActiveTextConversationSession().availableSplits.filter(({ id }) => takesOverFrom(id, splitId)).length
+}
