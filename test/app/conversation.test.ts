@@ -186,9 +186,12 @@ it('keeps what was typed while one looks elsewhere, and edits the last prompt wi
   await talk.waitFor()
   await box.fill('Not yet')
   await page.getByRole('button', { name: 'New Conversation' }).first().click()
-  await expect.poll(() => box.inputValue()).toBe('')
+  // The new prompt takes the focus a moment later, and would take the next letters, too.
+  await expect.poll(() => box.evaluate(field => (field as HTMLTextAreaElement).value === '' && field === document.activeElement)).toBe(true)
   await talk.click()
   await expect.poll(() => box.inputValue()).toBe('Not yet')
+  await page.keyboard.type(' ready')
+  await expect.poll(() => box.inputValue()).toBe('Not yet ready')
 
   await box.fill('Hello')
   await box.press('Enter')

@@ -6,11 +6,12 @@ import { t } from '#ui/core/i18n/i18n.ts'
 import { useAppToast } from '#ui/core/notices/toast.ts'
 import { attendTo, isOverlayOpen } from '#ui/core/page/attention.ts'
 import { useUiFlags } from '#ui/core/page/uiFlags.ts'
-import { keyOfCode, latinKey } from '#ui/core/typing/keyBinding.ts'
+import { bindingKey, keyOfCode, latinKey, normalizeKeyEvent } from '#ui/core/typing/keyBinding.ts'
 import { useConfirmDialogs } from '#ui/kit/overlays/useConfirmDialogs.ts'
 import { useKeyboardShortcuts } from '#ui/kit/shortcuts/useKeyboardShortcuts.ts'
 import { useActiveTextConversationSession } from '../session/activeTextConversationSession.ts'
 import { attendedSplit } from '../session/attendedSplit.ts'
+import { useSplitPrompt } from '../session/splitState.ts'
 
 const TAKES_LETTERS = 'input, textarea, select, [contenteditable=true], [role=combobox], [role=listbox]'
 /** All but the open system prompt, which belongs to its split and has no `data-state`. */
@@ -38,6 +39,18 @@ export function useSplitShortcuts() {
     if (isText && !isOther && !defaultPrevented && !document.activeElement?.closest(TAKES_LETTERS) && !isOverlayOpen())
       document.getElementById(attendedSplit()?.id ?? '')?.focus()
   })
+
+  // On the row of the open conversation, a space goes on with the begun prompt. The row would only open the conversation again.
+  useEventListener(document, 'keydown', (event) => {
+    const id = attendedSplit()?.id
+    if (
+      id && bindingKey(normalizeKeyEvent(event)) === 'space' && useSplitPrompt(id).value
+      && document.activeElement?.matches(`[role=treeitem][data-node-key$="${session.activeConversation.id}"]`)
+    ) {
+      event.stopPropagation()
+      document.getElementById(id)?.focus()
+    }
+  }, { capture: true })
 
   async function remove({ id }: ChatSplit): Promise<void> {
     const isOnly = session.availableSplits.length === 1
