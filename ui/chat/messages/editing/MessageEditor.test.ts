@@ -12,7 +12,7 @@ function openEditor(role = 'user', { isBranch = false, isCrewSession = false } =
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
   setActivePinia(createPinia())
   useActiveTextConversationSession().activeConversation.isCrewSession = isCrewSession
-  const node = { id: 'a', role, content: [{ type: 'text', text: 'Old' }] }
+  const node = { id: 'a', chatSplitId: 'split', role, content: [{ type: 'text', text: 'Old' }] }
   const global = { mocks: { $t: String }, stubs: { ButtonCustom: true } }
   const editor = mount(MessageEditor, { attachTo: document.body, props: { node: node as never, isBranch }, global })
   onTestFinished(() => editor.unmount())
@@ -29,12 +29,15 @@ it.each<[string, ...Parameters<typeof openEditor>]>([
 })
 
 it('asks a corrected question beside the old one, once, but only by its button', async () => {
+  const composer = document.body.appendChild(Object.assign(document.createElement('textarea'), { id: 'split' }))
+  onTestFinished(() => composer.remove())
   const editor = openEditor()
   const send = editor.get('[label="composer.send"]')
   saveAsBranch.mockResolvedValue(true)
   await Promise.all([send.trigger('click'), send.trigger('click')])
   expect(saveAsBranch).toHaveBeenCalledOnce()
   await vi.waitFor(() => expect(editor.emitted('close')).toHaveLength(1))
+  expect(document.activeElement).toBe(composer)
 
   save.mockResolvedValueOnce(true)
   await editor.get('form').trigger('submit')
