@@ -2,7 +2,8 @@ import type { Ref } from 'vue'
 import { useEventListener, useThrottleFn } from '@vueuse/core'
 import { ref } from 'vue'
 
-const READING_LINE = 96
+/** A single line may lie in the gap between two messages. */
+const READING_LINES = [96, 128]
 /** A reply that grows scrolls with every frame, and each look makes the browser lay out the page. */
 const LOOK_EVERY_MS = 200
 
@@ -12,8 +13,9 @@ export function useMessageAtTop(list: Ref<HTMLElement | null>, onScroll: () => v
 
   const look = useThrottleFn(() => {
     const { left, top, width } = list.value?.getBoundingClientRect() ?? new DOMRect()
-    const found = document.elementsFromPoint(left + width / 2, top + READING_LINE).map(element => element.closest('[id^="message-"]')).find(Boolean)
-    // Between two messages the one found before stays.
+    const found = READING_LINES.flatMap(line => document.elementsFromPoint(left + width / 2, top + line))
+      .map(element => element.closest('[id^="message-"]'))
+      .find(Boolean)
     messageId.value = found?.id.slice('message-'.length) ?? messageId.value
   }, LOOK_EVERY_MS, true)
 
