@@ -70,4 +70,14 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   await page.getByRole('treeitem', { name: 'Mara B.' }).waitFor()
   await page.getByRole('button', { name: 'Back' }).click()
   await page.getByRole('button', { name: 'User Persona: Mara B.' }).waitFor()
+
+  // An open new chat follows the default, also after a restart.
+  await open('/c/t/new')
+  await page.getByRole('button', { name: 'No User Persona' }).click()
+  await page.getByRole('button', { name: 'Default for new chats' }).first().click()
+  await page.getByRole('button', { name: 'User Persona: Mara B.' }).waitFor()
+  await page.reload()
+  await page.getByRole('button', { name: 'User Persona: Mara B.' }).click()
+  await page.getByRole('button', { name: 'Default for new chats' }).first().click()
+  await page.getByRole('button', { name: 'No User Persona' }).waitFor()
 })

@@ -77,7 +77,8 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     for (const key of keys.filter(key => split?.[key] && !(key in chosen) && !(key in given)))
       Object.assign(given, { [key]: copyRecord(split![key]) })
   }
-  void untilLoaded().then(() => noteGiven(KEPT.filter(key => key !== 'modelInfo')))
+  // Whoever gives a user persona notes it: one that was chosen meanwhile is the user's.
+  void untilLoaded().then(() => noteGiven(KEPT.filter(key => key !== 'modelInfo' && key !== 'userPersonaInfo')))
   /** The model of new conversations when this one began. */
   const usualModel = shallowRef<RegistryModel>()
   watch(() => findSplit()?.modelInfo, (modelInfo) => {
@@ -111,7 +112,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     )
     if (split && waitedElsewhere && isOnlySeen(split, kept))
       return waitedElsewhere.options
-    if (split && wasChosen('userPersonaInfo'))
+    if (split && wasChosen('userPersonaInfo') && !('userPersonaInfo' in given))
       kept.userPersonaInfo = split.userPersonaInfo ?? null
     if (split && isWaiting() && nextReader.value && !isSameModel(nextReader.value, kept.modelInfo as ModelInfo | undefined ?? usualModel.value))
       kept.modelInfo = nextReader.value

@@ -3,6 +3,7 @@ import type { UserPersonaRow } from '#ui/data/schema/schema.ts'
 import type { UserPersonaInfo } from '#ui/data/schema/selections.ts'
 import { buildUserPersonaMemoryDetails, toUserPersonaContext } from '#ui/chat/send/personas/userPersonaMemory.ts'
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
+import { useGivenOptions } from '#ui/chat/split/givenOptions.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError } from '#ui/core/notices/toast.ts'
@@ -16,23 +17,29 @@ export function findSplitUserPersona(splitId: string): UserPersonaInfo | undefin
   return chosen ? useUserPersonasStore().findLoaded(chosen.id) ?? chosen : undefined
 }
 
-/** The splits that have the default user persona without a choice of the user. */
-const followers = new Set<string>()
-
 export function chooseUserPersona(splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> {
   // The choice also reaches the neighbours in sync.
-  followers.clear()
+  for (const { id } of useActiveTextConversationSession().availableSplits)
+    delete useGivenOptions(id).userPersonaInfo
   return useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
+}
+
+/** Gives a split a user persona that nobody has chosen for it. */
+async function give(splitId: string, userPersonaInfo: UserPersonaInfo | null): Promise<void> {
+  useGivenOptions(splitId).userPersonaInfo = userPersonaInfo
+  await useSplitChoices(splitId).load('userPersonaInfo', userPersonaInfo)
+}
+
+async function findDefault(): Promise<UserPersonaRow | undefined> {
+  const store = useUserPersonasStore()
+  return await store.load() && store.defaultUserPersonaId ? store.findLoaded(store.defaultUserPersonaId) : undefined
 }
 
 /** Answers whether there is a default user persona. */
 export async function takeDefaultUserPersona(splitId: string): Promise<boolean> {
-  const store = useUserPersonasStore()
-  const standard = await store.load() && store.defaultUserPersonaId ? store.findLoaded(store.defaultUserPersonaId) : undefined
-  if (standard) {
-    followers.add(splitId)
-    await useSplitChoices(splitId).load('userPersonaInfo', toInfo(standard))
-  }
+  const standard = await findDefault()
+  if (standard)
+    await give(splitId, toInfo(standard))
   return standard !== undefined
 }
 
@@ -44,11 +51,9 @@ export async function toggleDefaultUserPersona(id: string): Promise<void> {
   const { activeConversation, availableSplits } = useActiveTextConversationSession()
   if (!activeConversation.isTransient || activeConversation.isVapor)
     return
-  await Promise.all(availableSplits.map(async ({ id: splitId }) => {
-    const { load, wasChosen } = useSplitChoices(splitId)
-    if (followers.has(splitId) || !wasChosen('userPersonaInfo'))
-      await takeDefaultUserPersona(splitId) || await load('userPersonaInfo', null)
-  }))
+  const standard = await findDefault()
+  const followers = availableSplits.filter(({ id }) => 'userPersonaInfo' in useGivenOptions(id) || !useSplitChoices(id).wasChosen('userPersonaInfo'))
+  await Promise.all(followers.map(({ id }) => give(id, standard ? toInfo(standard) : null)))
 }
 
 /** A split that is added begins like its neighbours, also where nobody was chosen. */
