@@ -54,7 +54,8 @@ export async function markChangedSources(stack: KnowledgeStackRow, signal: Abort
       else if (changed.value) {
         changedIds.push(item.id)
         // What only failed before is tried again, but has not changed.
-        changed.value.isKnown || news.push(nameOfItem(item))
+        if (!changed.value.isKnown)
+          news.push(nameOfItem(item))
       }
     }
     if (changedIds.length)
