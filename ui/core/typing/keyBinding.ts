@@ -1,4 +1,5 @@
 import { isMacPlatform } from '../desktop.ts'
+import { t } from '../i18n/i18n.ts'
 
 export const MODIFIERS = ['meta', 'ctrl', 'alt', 'shift'] as const
 export type KeyModifier = typeof MODIFIERS[number]
@@ -90,12 +91,13 @@ export function createPlatformBinding(key: string, primary = true, alt = false, 
   return { key, modifiers: MODIFIERS.filter(modifier => held[modifier]) }
 }
 
-const SYMBOLS = isMacPlatform
-  ? { meta: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' }
-  : { meta: 'Ctrl', ctrl: 'Ctrl', alt: 'Alt', shift: 'Shift' }
+const MAC_SYMBOLS = { meta: '⌘', ctrl: '⌃', alt: '⌥', shift: '⇧' }
 const NAMES = { meta: isMacPlatform ? 'Cmd' : 'Win', ctrl: 'Ctl', alt: isMacPlatform ? 'Opt' : 'Alt', shift: 'Shf' }
 
-export const modifierSymbol = (modifier: KeyModifier): string => SYMBOLS[modifier]
+/** What stands on the key: a Mac has signs, other keyboards have words of their language. */
+export function modifierSymbol(modifier: KeyModifier): string {
+  return isMacPlatform ? MAC_SYMBOLS[modifier] : t(`message.sendModifier.${modifier === 'meta' ? 'ctrl' : modifier}`)
+}
 export const modifierName = (modifier: KeyModifier): string => NAMES[modifier]
 
 export function formatShortcutBinding({ key, modifiers, display }: KeyBinding): string {

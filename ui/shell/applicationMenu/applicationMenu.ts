@@ -1,4 +1,5 @@
 import type { MenuRole, MenuTemplate, MenuItem as TemplateItem } from '#shared/channels/menu.ts'
+import type { KeyModifier } from '#ui/core/typing/keyBinding.ts'
 import type { MenuItem } from '#ui/kit/menus/menuItem.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { isTextField, prepare, stepThroughHistory } from '#ui/core/typing/fieldHistory.ts'
@@ -84,6 +85,9 @@ function tidy(items: TemplateItem[]): TemplateItem[] {
 const MENUS = ['File', 'Edit', 'View', 'Window', 'Speech']
 const menuLabel = (label: string) => MENUS.includes(label) ? t(`applicationMenu.menus.${label}`) : label
 
+/** By these names a menu knows which keys are called otherwise on the user's keyboard. */
+const MODIFIERS: Record<string, KeyModifier> = { Cmd: 'meta', Ctrl: 'ctrl', Alt: 'alt', Shift: 'shift' }
+
 function toRows(items: TemplateItem[], run: (action: MenuAction) => void): MenuItem[] {
   return tidy(items).map((item) => {
     if (item.kind === 'separator')
@@ -92,7 +96,7 @@ function toRows(items: TemplateItem[], run: (action: MenuAction) => void): MenuI
       return { label: menuLabel(item.label), items: toRows(item.items, run) }
     return {
       label: item.kind === 'role' ? t(`applicationMenu.roles.${item.role}`) : t(`applicationMenu.commands.${item.id.replace(':', '.')}`),
-      kbds: item.accelerator?.split('+'),
+      kbds: item.accelerator?.split('+').map(key => MODIFIERS[key] ?? key),
       command: () => run(item),
     }
   })
