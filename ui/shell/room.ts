@@ -2,6 +2,7 @@ import type { Room } from '#ui/core/room.ts'
 import { conversationRoute } from '#ui/core/conversations/conversationRoute.ts'
 import { CONVERSATION_TEXT_TYPE_VAPOR } from '#ui/core/conversations/conversationTypes.ts'
 import { isRunningAsApp } from '#ui/core/desktop.ts'
+import { t } from '#ui/core/i18n/i18n.ts'
 import { useLocalePacks } from '#ui/core/i18n/useLocalePacks.ts'
 import { showDeferredToasts } from '#ui/core/notices/deferredToast.ts'
 import { useUiFlags } from '#ui/core/page/uiFlags.ts'
@@ -150,6 +151,7 @@ export const shell: Room = {
       group: 'insights',
       isWide: true,
       body: () => import('./insights/InsightsViews.vue'),
+      searchEntries: [{ id: 'usage', title: 'usage', words: () => [t('commandPalette.otherWords.openInsights')] }],
     },
   ],
   footer: [

@@ -23,6 +23,7 @@ it.each([
   ['mini map', 'Mini Map'],
   ['appearance', 'Appearance'],
   ['usage', 'Usage'],
+  ['prices', 'Usage'],
   ['weather', undefined],
 ])('finds for "%s" first: %s', (query, title) => {
   expect(searchItems(settingsSearchItems(), query)[0]?.label).toBe(title)
