@@ -37,6 +37,12 @@ it('reads replies aloud and never loses the keyboard, whatever is edited, delete
   await expect.poll(focused).toBe(`${lastId} field`)
   await keyboard.press('Escape')
   await expect.poll(focused).toBe(`${lastId} Copy to Clipboard (Markdown)`)
+  // The notice of a saved edit is gone once it is closed.
+  await last.getByRole('button', { name: 'Edit Raw Markdown' }).press('Enter')
+  await expect.poll(focused).toBe(`${lastId} field`)
+  await keyboard.press('Control+Enter')
+  await page.getByRole('region', { name: /^Notifications/ }).getByRole('button', { name: 'Close' }).press('Enter')
+  await expect.poll(focused).toBe(`${lastId} Copy to Clipboard (Markdown)`)
   await last.getByRole('button', { name: /^Delete Message/ }).press('Enter')
   await answerByEnter(page)
   await page.locator(`[id="${lastId}"]`).waitFor({ state: 'detached' })

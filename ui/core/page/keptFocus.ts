@@ -4,8 +4,10 @@ import { lastAttended } from './attention.ts'
 const SETTLING_MS = 120
 const KEPT_STOPS = 30
 const DIALOG = '[role=dialog], [role=alertdialog]'
+/** The control kit gives the focus to the list of notices when one of them is closed. */
+const NOTICES = 'ol[data-slot=viewport]'
 /** What has the focus when no control has it. */
-const NOTHING = `body, ${DIALOG}`
+const NOTHING = `body, ${DIALOG}, ${NOTICES}`
 const FOCUSABLE = 'a[href], button, input, textarea, select, summary, [contenteditable=true], [tabindex]'
 
 interface Stop {
@@ -20,10 +22,10 @@ function isThere(element: HTMLElement) {
 
 function placesOf(element: Element): Stop['places'] {
   const places: Stop['places'] = []
-  // Stops at a dialog, since nothing beside it belongs to it, and below `#app`: in the whole window the focus would begin at the top again.
+  // Stops at a dialog or notice, since nothing beside it belongs to it, and below `#app`: in the whole window the focus would begin at the top again.
   for (
     let child = element, parent = child.parentElement;
-    parent && !parent.matches('body, #app') && !child.matches(DIALOG);
+    parent && !parent.matches(`body, #app, ${NOTICES}`) && !child.matches(DIALOG);
     child = parent, parent = child.parentElement
   )
     places.push({ parent, index: Array.prototype.indexOf.call(parent.children, child) })
@@ -46,14 +48,17 @@ function besideOldPlace({ element, places }: Stop): HTMLElement | undefined {
 }
 
 /**
- * On a new page the focus goes to the field for a prompt, of several chats to that of the one that was used last, else to the heading,
- * which tells a screen reader's user where they are.
+ * On a new page the focus goes to the field for a prompt, of several chats to that of the one that was used last, else to the setting that
+ * the user has looked for, or to the heading, which tells a screen reader's user where they are.
  */
 function beginningOfPage(): HTMLElement | undefined {
   const field = lastAttended([...document.querySelectorAll<HTMLElement>('[data-composer]')].filter(isThere))
-  const heading = document.querySelector<HTMLElement>('main h1')
-  heading?.setAttribute('tabindex', '-1')
-  return field ?? heading ?? undefined
+  const found = document.querySelector<HTMLElement>('[data-settings-search-active]')
+  // "usage.usage" is no single setting but the whole page, which begins at its heading.
+  const [page, setting] = found?.dataset.settingsSearchId?.split('.') ?? []
+  const start = page === setting ? document.querySelector<HTMLElement>('main h1') : found
+  start?.setAttribute('tabindex', '-1')
+  return field ?? start ?? undefined
 }
 
 /**
@@ -97,7 +102,7 @@ export function keepFocus(): void {
   }
 
   function findNext(): HTMLElement | undefined {
-    const region = document.activeElement!
+    const region = document.activeElement!.closest(DIALOG) ?? document.body
     for (const stop of path === location.pathname ? stops.toReversed() : []) {
       // When the whole page was replaced, as by a lock, the new one counts as another page.
       if (stop.element.closest('main')?.isConnected === false)
