@@ -41,7 +41,8 @@ it('leaves the settings by Escape, but only when nothing lies over them', async 
   await page.keyboard.down('Escape')
   await page.keyboard.up('Escape')
   expect(path()).toBe('/settings/general')
-  await page.keyboard.press('Escape')
+  // Other studios begin in such a search.
+  await page.getByPlaceholder('Search settings').press('Escape')
   await page.waitForURL(/\/c\/t\/new/)
 })
 
