@@ -3,7 +3,7 @@ import { BASE_LOCALE, DEVELOPER_LOCALE } from './localeCodes.ts'
 
 type Format<Result, Options> = new (language: string, options?: Options) => Result
 
-/** Made once for each language and form: lists write hundreds of dates. */
+/** Made once for each language, form and time zone, which changes on journeys: lists write hundreds of dates. */
 const made = new Map<string, unknown>()
 
 /** The program's language, which need not be the system's. */
@@ -14,7 +14,7 @@ export function currentLanguage(): string {
 
 function formatOf<Result, Options>(Kind: Format<Result, Options>, options?: Options): Result {
   const language = currentLanguage()
-  const key = `${Kind.name} ${language} ${JSON.stringify(options)}`
+  const key = `${Kind.name} ${language} ${JSON.stringify(options)} ${new Date().getTimezoneOffset()}`
   const format = made.get(key) ?? new Kind(language, options)
   made.set(key, format)
   return format as Result
