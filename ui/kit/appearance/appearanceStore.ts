@@ -51,6 +51,24 @@ const toFontSize = (size: number): number => Math.min(FONT_SIZE_RANGE.max, Math.
 
 const following = <T>(list: readonly T[], current: T): T => list[(list.indexOf(current) + 1) % list.length]!
 
+/** What the user has chosen, with the defaults for all else. */
+function choicesIn(rows: readonly { key: string, value: string | null }[]) {
+  const values = new Map(rows.map(({ key, value }) => [key, value]))
+  const stored = (name: keyof typeof KEYS) => values.get(KEYS[name])
+  return {
+    appTheme: known(APP_THEMES, stored('appTheme'), 'system'),
+    accentUniversal: known(ACCENT_IDS, stored('accentUniversal'), 'sky'),
+    accentOverrides: { light: known(ACCENT_IDS, stored('accentLight'), null), dark: known(ACCENT_IDS, stored('accentDark'), null) },
+    baseUniversal: known(BASE_IDS, stored('baseUniversal'), 'lighter'),
+    baseOverrides: { light: known(BASE_IDS, stored('baseLight'), null), dark: known(BASE_IDS, stored('baseDark'), null) },
+    fontSize: toFontSize(Number.parseInt(stored('fontSize') ?? '', 10) || DEFAULT_FONT_SIZE),
+    fontStyle: known(FONT_STYLE_IDS, stored('fontStyle'), 'galaxy-far-away'),
+    codeThemeLight: known(codeThemeIds, stored('codeThemeLight'), 'vitesse-light'),
+    codeThemeDark: known(codeThemeIds, stored('codeThemeDark'), 'vitesse-dark'),
+    mode: known(WORKSPACE_MODES, stored('mode'), 'normal'),
+  }
+}
+
 /** Choices that can be tried out before they are made. */
 export interface AppearancePreview { appTheme?: AppTheme, mode?: WorkspaceMode, accent?: AccentId, base?: BaseId, splitWidth?: string }
 
@@ -59,18 +77,9 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
   const settings = useSettingsStore()
   const systemPrefersDark = usePreferredDark()
 
-  const chosen = reactive({
-    appTheme: 'system' as AppTheme,
-    accentUniversal: 'sky' as AccentId,
-    accentOverrides: { light: null, dark: null } as Record<ThemeColor, AccentId | null>,
-    baseUniversal: 'lighter' as BaseId,
-    baseOverrides: { light: null, dark: null } as Record<ThemeColor, BaseId | null>,
-    fontSize: DEFAULT_FONT_SIZE,
-    fontStyle: 'galaxy-far-away' as FontStyle,
-    codeThemeLight: 'vitesse-light',
-    codeThemeDark: 'vitesse-dark',
-    mode: 'normal' as WorkspaceMode,
-  })
+  const chosen = reactive(choicesIn(settings.settingRows))
+  // The rows come with the settings, and again whenever those are loaded anew or reset.
+  watch(() => settings.settingRows, rows => Object.assign(chosen, choicesIn(rows)))
 
   /** Shown in place of what is chosen, and never stored. */
   const preview = shallowRef<AppearancePreview>({})
@@ -116,25 +125,6 @@ export const useAppearanceStore = defineStore('appearanceStore', () => {
     immediate: true,
     flush: 'sync',
   })
-
-  function take(rows: ReadonlyMap<string, string | null>): void {
-    const stored = (name: keyof typeof KEYS) => rows.get(KEYS[name])
-    Object.assign(chosen, {
-      appTheme: known(APP_THEMES, stored('appTheme'), 'system'),
-      accentUniversal: known(ACCENT_IDS, stored('accentUniversal'), 'sky'),
-      accentOverrides: { light: known(ACCENT_IDS, stored('accentLight'), null), dark: known(ACCENT_IDS, stored('accentDark'), null) },
-      baseUniversal: known(BASE_IDS, stored('baseUniversal'), 'lighter'),
-      baseOverrides: { light: known(BASE_IDS, stored('baseLight'), null), dark: known(BASE_IDS, stored('baseDark'), null) },
-      fontSize: toFontSize(Number.parseInt(stored('fontSize') ?? '', 10) || DEFAULT_FONT_SIZE),
-      fontStyle: known(FONT_STYLE_IDS, stored('fontStyle'), 'galaxy-far-away'),
-      codeThemeLight: known(codeThemeIds, stored('codeThemeLight'), 'vitesse-light'),
-      codeThemeDark: known(codeThemeIds, stored('codeThemeDark'), 'vitesse-dark'),
-      mode: known(WORKSPACE_MODES, stored('mode'), 'normal'),
-    })
-  }
-
-  // The rows come with the settings, and again whenever those are loaded anew or reset.
-  watch(() => settings.settingRows, rows => take(new Map(rows.map(({ key, value }) => [key, value]))), { immediate: true })
 
   /** For the next start, before the settings are read (`public/theme.js`). Only now: of two changes at once the storage keeps the first. */
   const lastTheme = useLocalStorage<AppTheme>('appearance.lastTheme', 'system')
