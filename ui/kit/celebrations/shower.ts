@@ -2,8 +2,6 @@ import { isMotionReduced } from '#ui/core/page/motion.ts'
 
 const between = (low: number, high: number): number => low + Math.random() * (high - low)
 
-export const delay = (milliseconds: number): Promise<void> => new Promise(resolve => setTimeout(resolve, milliseconds))
-
 /** Squares, circles and triangles by turns. */
 function shapeStyle(index: number, color: string): Partial<CSSStyleDeclaration> {
   if (index % 5 === 4) {

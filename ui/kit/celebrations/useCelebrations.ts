@@ -1,7 +1,8 @@
 import type { Options } from 'canvas-confetti'
+import { promiseTimeout } from '@vueuse/core'
 import { once } from '#shared/once.ts'
 import { isMotionReduced } from '#ui/core/page/motion.ts'
-import { delay, showerInto } from './shower.ts'
+import { showerInto } from './shower.ts'
 
 const PALETTE = ['#10b981', '#f59e0b', '#3b82f6', '#ec4899', '#8b5cf6', '#ef4444', '#14b8a6']
 
@@ -40,7 +41,7 @@ export function useCelebrations() {
         void shoot({ ...shot, angle: 60, origin: { x: 0, y: 0.5 } })
         void shoot({ ...shot, angle: 120, origin: { x: 1, y: 0.5 } })
         // A window in the background draws no frames.
-        await Promise.race([new Promise(requestAnimationFrame), delay(1000)])
+        await Promise.race([new Promise(requestAnimationFrame), promiseTimeout(1000)])
       }
     },
 

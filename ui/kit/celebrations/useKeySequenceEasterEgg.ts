@@ -1,4 +1,4 @@
-import { delay } from './shower.ts'
+import { promiseTimeout } from '@vueuse/core'
 import { useCelebrations } from './useCelebrations.ts'
 import { useKeySequenceListener } from './useKeySequenceListener.ts'
 
@@ -12,7 +12,7 @@ export function useKeySequenceEasterEgg() {
     () => burst({ particleCount: 150, spread: 100, origin: { x: 0.5, y: 0.3 } }),
     () => celebrate({ duration: 2000, particleCount: 3, spread: 80 }),
     () => [0.2, 0.8].map(x => burst({ particleCount: 100, origin: { x, y: 0.5 } })),
-    () => [0, 500, 1000].map(time => delay(time).then(() => fireworks())),
+    () => [0, 500, 1000].map(time => promiseTimeout(time).then(() => fireworks())),
   ]
   return useKeySequenceListener({ onActivate: () => void surprises[Math.floor(Math.random() * surprises.length)]!() })
 }

@@ -2,6 +2,7 @@ import type { ContextExplorerState } from '../explorerState.ts'
 import type { OverflowBehavior } from '../tables/engines.ts'
 import type { PromptRecipe } from './promptRecipe.ts'
 import type { ChipType, TokenChip } from './tokenChips.ts'
+import { promiseTimeout } from '@vueuse/core'
 import { onScopeDispose, reactive, ref, watch } from 'vue'
 import { EXPLORER_ENGINES } from '../tables/engines.ts'
 import { decideContextOverflow } from './decideContextOverflow.ts'
@@ -15,8 +16,6 @@ const PLACEHOLDER_TIME = 400
 const PAUSE_AFTER_LEAVING = 1000
 /** Between two turns of auto-play at normal speed. */
 const TURN_PERIOD = 900
-
-const wait = (time: number) => new Promise(resolve => setTimeout(resolve, time))
 
 /** Plays how a conversation fills the context window, turn by turn. */
 export function useTokenSimulation(state: ContextExplorerState, promptRecipe: PromptRecipe) {
@@ -40,11 +39,11 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
     if (count <= 0)
       return
     liveChips().slice(0, count).forEach(chip => Object.assign(chip, { exiting: true, exitReason: 'truncated' }))
-    await wait(LEAVE_TIME)
+    await promiseTimeout(LEAVE_TIME)
     if (turn !== epoch)
       return
     tokens.value = liveChips()
-    await wait(PAUSE_AFTER_LEAVING)
+    await promiseTimeout(PAUSE_AFTER_LEAVING)
   }
 
   /** Answers whether the turn goes on: it ends after a refusal or a reset. */
@@ -72,10 +71,10 @@ export function useTokenSimulation(state: ContextExplorerState, promptRecipe: Pr
       overflow.value = overflowBehavior
 
     if (placeholder) {
-      await wait(PLACEHOLDER_TIME)
+      await promiseTimeout(PLACEHOLDER_TIME)
       added.forEach(chip => Object.assign(chip, { placeholder: false, entering: true }))
     }
-    await wait(ENTER_TIME)
+    await promiseTimeout(ENTER_TIME)
     added.forEach(chip => chip.entering = false)
     return turn === epoch
   }
