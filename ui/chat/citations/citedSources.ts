@@ -48,12 +48,19 @@ export function citedSources(markdown: string, sources: readonly CitationSource[
   })
 }
 
+/** Brackets that may stand in a link's text as they are. Escaped ones are formulas for many programs. */
+const PAIRED_BRACKETS = /^(?:[^[\]]|\[[^[\]]*\](?![([]))*$/
+
+const escapeLabel = (label: string): string => label.replace(PAIRED_BRACKETS.test(label) ? /\\/g : /[[\]\\]/g, String.raw`\$&`)
+
 /** Adds a list of the cited sources to a text that leaves the program. */
 export function withCitedSources(markdown: string, sources: readonly CitationSource[]): string {
   if (sources.length === 0)
     return markdown
   const text = markdown.replace(CODE_OR_TARGET, (all, number?: string) => sourceOf(sources, Number(number)) ? '' : all)
-  const links = citedSources(text, sources).map(({ number, label, target }) => `- [${number}] [${label.replace(/[[\]\\]/g, String.raw`\$&`)}](${target})`)
+  // With the same sign, the sources would go on with the text's last list.
+  const sign = text.match(/^[-*+] /gm)?.at(-1) === '- ' ? '*' : '-'
+  const links = citedSources(text, sources).map(({ number, label, target }) => `${sign} [${number}] [${escapeLabel(label)}](${target})`)
   return links.length > 0 ? `${text.trimEnd()}\n\n${links.join('\n')}` : markdown
 }
 

@@ -76,12 +76,16 @@ it('lets the choice of nobody hold in a split that is added', async () => {
 it('lets an open new chat follow the default, but for who was chosen by hand', async () => {
   const { store, id } = await addMara()
   await store.setDefaultUserPersona(null)
-  const { splitId } = await world.openNewChat()
+  const { session, splitId } = await world.openNewChat()
   async function toggle(): Promise<string | undefined> {
     await toggleDefaultUserPersona(id)
     return findSplitUserPersona(splitId)?.id
   }
   expect([await toggle(), await toggle(), await toggle(), await toggle()]).toEqual([id, undefined, id, undefined])
+  await toggle()
+  const { id: added } = await session.addNewSplit()
+  await world.openSplit(added)
+  expect([findSplitUserPersona(added)?.id, await toggle(), findSplitUserPersona(added)]).toEqual([id, undefined, undefined])
   await chooseUserPersona(splitId, store.findLoaded(id))
   expect([await toggle(), await toggle()]).toEqual([id, id])
 })

@@ -30,9 +30,10 @@ export function useSidebarDrag({ moveConversations, openProject, ...selection }:
   async function moveProject({ id, name, projectParentId }: ConversationTextProjectRow, { key, label }: SidebarNode): Promise<void> {
     if (!await putProject(id, key))
       return
+    const untitled = t('studio3.conversation.untitledProject')
     useAppToast().add({
       severity: 'success',
-      summary: t('studio3.conversation.feedback.projectMoved', { name, parent: label }),
+      summary: t('studio3.conversation.feedback.projectMoved', { name: name || untitled, parent: label || untitled }),
       life: 8000,
       action: { label: t('applicationMenu.roles.undo'), run: () => void putProject(id, projectParentId) },
     })

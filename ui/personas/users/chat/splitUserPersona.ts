@@ -62,6 +62,11 @@ function isNobodyChosen(splitId: string): boolean {
   return useActiveTextConversationSession().availableSplits.some(({ id }) => id !== splitId && isNobody(useSplitChoices(id)))
 }
 
+/** What a neighbour has by itself, a split that is added beside it has by itself, too. */
+function isGivenBeside(splitId: string, { id: chosenId }: UserPersonaInfo): boolean {
+  return useActiveTextConversationSession().availableSplits.some(({ id }) => id !== splitId && useGivenOptions(id).userPersonaInfo?.id === chosenId)
+}
+
 /** A new chat begins with the default user persona. A stored chat forgets a deleted one. */
 export async function restoreUserPersona(splitId: string): Promise<void> {
   const store = useUserPersonasStore()
@@ -70,6 +75,8 @@ export async function restoreUserPersona(splitId: string): Promise<void> {
   if (!(choices.chosen.userPersonaInfo || isTransient) || !await store.load())
     return
   const chosen = choices.chosen.userPersonaInfo
+  if (isTransient && chosen && isGivenBeside(splitId, chosen))
+    useGivenOptions(splitId).userPersonaInfo = chosen
   if (isTransient && !choices.wasChosen('userPersonaInfo') && !isNobodyChosen(splitId) && await takeDefaultUserPersona(splitId))
     return
   if (chosen && !store.findLoaded(chosen.id))
