@@ -15,7 +15,7 @@ export async function liveContextTexts(
   const texts = rows.map(({ data }) => [
     data?.prompt,
     data?.content,
-    data?.fetchedAt && `This was fetched on ${data.fetchedAt}.`,
+    data?.content && data.fetchedAt && `This was fetched on ${data.fetchedAt}.`,
   ].filter(text => text?.trim()).join('\n'))
   return texts.filter(Boolean).join('\n\n') || undefined
 }
