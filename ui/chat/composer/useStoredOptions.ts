@@ -69,7 +69,9 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   if (split && !isFirstSinceLoad && !isWaiting())
     draft.value = undefined
   isFirstSinceLoad = false
-  const waitedElsewhere = split && isWaiting() && !isOfThis ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
+  // The prompt of a plain new conversation waits without any options, where all are the usual ones.
+  const isFromElsewhere = !isOfThis && Boolean(draft.value || origin.value !== '{}')
+  const waitedElsewhere = split && isWaiting() && isFromElsewhere ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
 
   const given = useGivenOptions(splitId)
   function noteGiven(keys: readonly (keyof ChatSplit)[]): void {
