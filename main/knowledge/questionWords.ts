@@ -110,8 +110,11 @@ const NAMING_RARITY = 4
 /** Long titles share a word or two with any question. */
 const NAMING_SHARE = 0.4
 
-/** "FY2018" and "BESTBUY_2018" share the year. */
-const partsOf = (text: string): string[] => wordsIn(plain(text)).flatMap(word => word.match(/[\p{L}\p{M}]+|\p{N}+/gu) ?? [])
+/** "FY2018" and "BESTBUY_2018" share the year. Only texts without blanks need to be parted into words, which takes longer. */
+function partsOf(text: string): string[] {
+  const parts = plain(text).match(/[\p{L}\p{M}]+|\p{N}+/gu) ?? []
+  return parts.flatMap(part => UNSPACED.test(part) ? wordsIn(part) : part)
+}
 
 /** The files that a question names: many files of one kind, such as the reports of companies, are told apart by their names alone. */
 export function findNamed<File extends { fileName: string }>(question: string, files: File[], rarityOf: (word: string) => number): File[] {
@@ -119,14 +122,14 @@ export function findNamed<File extends { fileName: string }>(question: string, f
   // "Best Buy" may be one word in a name.
   const asked = new Set(parts.flatMap((_, index) => [1, 2, 3, 4].map(count => parts.slice(index, index + count).join(''))))
   const weigh = (words: string[]) => words.reduce((sum, word) => sum + rarityOf(word), 0)
-  const scored = files.flatMap((file) => {
+  const scored = files.map((file) => {
     const words = [...new Set(partsOf(file.fileName.replace(/\.\w+$/, '')))]
-    const shared = words.filter(word => asked.has(word))
-    const score = shared.length > 0 ? weigh(shared) : 0
-    return score > NAMING_RARITY && score > NAMING_SHARE * weigh(words) ? [{ file, score }] : []
+    return { file, words, score: weigh(words.filter(word => asked.has(word))) }
   })
   const best = scored.reduce((most, { score }) => Math.max(most, score), 0)
-  const named = scored.filter(({ score }) => score >= 0.99 * best)
+  if (best <= NAMING_RARITY)
+    return []
+  const named = scored.filter(({ words, score }) => score >= 0.99 * best && score > NAMING_SHARE * weigh(words))
   return 2 * named.length <= files.length ? named.map(({ file }) => file) : []
 }
 

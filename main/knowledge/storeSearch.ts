@@ -63,7 +63,7 @@ function findAnyInTexts(db: DatabaseSync, stackId: string, words: string[], limi
       SELECT chunk.rowid AS row, value AS word
       FROM knowledgeStackChunksFts chunk JOIN knowledgeStackDocuments document ON document.id = documentId JOIN json_each(lower(:words))
       WHERE document.knowledgeStackId = :stackId AND ignored = 0 AND instr(lower(chunkText), value) > 0
-    ), weights AS (SELECT word, ln(1 + (SELECT max(rowid) FROM knowledgeStackChunks) * 1.0 / count(*)) AS weight FROM found GROUP BY word)
+    ), weights AS (SELECT word, ln((SELECT max(rowid) FROM knowledgeStackChunks) * 1.0 / count(*)) AS weight FROM found GROUP BY word)
     SELECT row, sum(weight) AS score FROM found JOIN weights USING (word) GROUP BY row ORDER BY score DESC LIMIT :limit`)
   return found.all({ words: JSON.stringify(longestWords(words).map(writeVowelsAsLetters)), stackId, limit }) as unknown as Candidate[]
 }
@@ -90,23 +90,29 @@ function findByNumbers(db: DatabaseSync, stackId: string, text: string, limit: n
   return rare.length > 0 ? findIndexed(db, stackId, `(${rare.join(' OR ')}) AND (${toTextQuery(text, ' OR ')})`, limit) : []
 }
 
-/** The nearest chunks of a stack, or only of some of its documents. */
-function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number, documentIds?: string[]): Candidate[] {
-  if (documentIds?.length === 0)
-    return []
+function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Array, limit: number): Candidate[] {
   const filter = hasOnly(db, stackId, false) ? '' : 'AND knowledgeStackId = :stackId'
-  const within = documentIds ? 'AND rowid IN (SELECT rowid FROM knowledgeStackChunks WHERE documentId IN (SELECT value FROM json_each(:documents)))' : ''
   const found = db.prepare(
-    `SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit ${filter} ${within} ORDER BY distance`,
+    `SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit ${filter} ORDER BY distance`,
   )
-  return found.all({ embedding, limit, ...filter && { stackId }, ...within && { documents: JSON.stringify(documentIds) } }) as unknown as Candidate[]
+  return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
+}
+
+/** The nearest chunks of a few documents: the vector index would look through all others, too. */
+function findInDocuments(db: DatabaseSync, documentIds: string[], embedding: Float32Array, limit: number): Candidate[] {
+  const found = db.prepare(`
+    SELECT chunk.rowid AS row, 1 - vec_distance_l2(embedding, :embedding) AS score
+    FROM knowledgeStackChunks chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid
+    WHERE documentId IN (SELECT value FROM json_each(:documents))
+    ORDER BY score DESC LIMIT :limit`)
+  return found.all({ documents: JSON.stringify(documentIds), embedding, limit }) as unknown as Candidate[]
 }
 
 /** The ids of the documents whose files a question names. */
 function findNamedDocuments(db: DatabaseSync, stackId: string, question: string, rarityOf: (word: string) => number): string[] {
   const files = db.prepare(`
     SELECT id, fileName FROM (
-      SELECT id, CASE WHEN json_valid(metadata) THEN metadata ->> 'fileName' END AS fileName FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND ignored = 0
+      SELECT id, CASE WHEN json_valid(metadata) THEN CAST(metadata ->> 'fileName' AS TEXT) END AS fileName FROM knowledgeStackDocuments WHERE knowledgeStackId = ? AND ignored = 0
     ) WHERE fileName IS NOT NULL`).all(stackId) as unknown as { id: string, fileName: string }[]
   return findNamed(question, files, rarityOf).map(({ id }) => id)
 }
@@ -173,7 +179,13 @@ function createRarity(db: DatabaseSync): (word: string) => number {
   const total = Math.max(TELLING_COUNT, Number(db.prepare('SELECT max(rowid) AS total FROM knowledgeStackChunks').get()!.total))
   const longer = db.prepare('SELECT sum(doc) AS count FROM temp.chunkWords WHERE term >= :word AND term < :word || char(0x10FFFF)')
   const countLonger = (word: string) => Math.min(total, Number(longer.get({ word: writeVowelsAsLetters(word) })!.count))
-  return word => Math.log((1 + total) / (countOf(word) || countLonger(word) || 1))
+  // The index walks through all places of a common word to count them, and names of files repeat a few words.
+  const known = new Map<string, number>()
+  return (word) => {
+    const rarity = known.get(word) ?? Math.log((1 + total) / (countOf(word) || countLonger(word) || 1))
+    known.set(word, rarity)
+    return rarity
+  }
 }
 
 /** The order stays as the search has found it. */
@@ -223,8 +235,7 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     const found = new Map([best ?? [], comparable, others].flat().map(hit => [hit.key, hit]))
     return [...found.values()].slice(0, count)
   }
-  const byMeaning = (embedding: Float32Array, count: number, documentIds?: string[]) =>
-    collect(asked => findByMeaning(db, knowledgeStackId, embedding, asked, documentIds), count)
+  const byMeaning = (embedding: Float32Array, count: number) => collect(asked => findByMeaning(db, knowledgeStackId, embedding, asked), count)
 
   if (searchType === 'keyword') {
     if (!request.queryText)
@@ -243,8 +254,9 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
       return []
     // Texts that hold little more than an "in" of the question would take the places of those that fit by their meaning.
     const worded = byWords(2 * limit, Math.ceil(limit / 2)).filter(({ chunkText }) => shareWords(chunkText) >= LEAST_SHARE)
-    const named = findNamedDocuments(db, knowledgeStackId, queryText, rarityOf)
-    const hits = fuse([worded, byMeaning(queryEmbedding, 2 * limit), byMeaning(queryEmbedding, 2 * limit, named)])
+    const documentIds = findNamedDocuments(db, knowledgeStackId, queryText, rarityOf)
+    const inNamed = collect(asked => findInDocuments(db, documentIds, queryEmbedding, asked), 2 * limit)
+    const hits = fuse([worded, byMeaning(queryEmbedding, 2 * limit), inNamed])
     return withSimilarity(db, hits.slice(0, limit), shareWords, request)
   }
   throw new Error(`Invalid search type: ${searchType}`)

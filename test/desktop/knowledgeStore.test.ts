@@ -131,7 +131,7 @@ describe('search', () => {
   })
 
   it('puts several words of a Chinese question before a single rare one', async () => {
-    const texts = ['他的职业是演员', '她的职业是教师', '我的职业是医生', '你的职业是作家', '什么都没有']
+    const texts = ['他的职业是演员', '她的职业是教师', '我的职业是医生', '你的职业是作家', '什么都没有', ...Array.from({ length: 15 }, (_, index) => `第${index}页`)]
     await compose(knowledge, 'a', texts.map(text => [text, [1, 0]]))
     expect((await find('keyword', '谁的职业是什么？'))[0]).not.toBe('a-4')
   })

@@ -104,8 +104,8 @@ export function keepFocus(): void {
   function findNext(): HTMLElement | undefined {
     const region = document.activeElement!.closest(DIALOG) ?? document.body
     for (const stop of path === location.pathname ? stops.toReversed() : []) {
-      // When the whole page was replaced, as by a lock, the new one counts as another page.
-      if (stop.element.closest('main')?.isConnected === false)
+      // When the whole page was replaced, as by a lock, the new one counts as another page. So does a conversation that comes after its address, where the prompt of the former one had the focus.
+      if (stop.element.closest('main')?.isConnected === false || (!stop.element.isConnected && stop.element.matches('[data-composer]')))
         break
       const next = isThere(stop.element) ? stop.element : stop.element.isConnected ? undefined : besideOldPlace(stop)
       if (next && region.contains(next))

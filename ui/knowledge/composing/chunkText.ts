@@ -55,10 +55,11 @@ const MOST_STRETCH = 4
 /** Where so many letters of a text end; behind its end when it has fewer. */
 function placeAfter(text: string, count: number, start = 0): number {
   const furthest = start + MOST_STRETCH * count
-  let end = start
-  for (let missing = count; missing > 0 && end < Math.min(text.length, furthest);) {
-    end += missing
-    missing = count - text.slice(start, end).replace(WIDER_GAPS, ' '.repeat(WIDEST_GAP)).length
+  let end = start + count
+  for (const { index, 0: gap } of text.slice(start, furthest).matchAll(WIDER_GAPS)) {
+    if (start + index + WIDEST_GAP >= end)
+      break
+    end += gap.length - WIDEST_GAP
   }
   return Math.min(end, furthest)
 }
@@ -185,7 +186,7 @@ export function createStreamingChunker(method: ChunkingMethod, chunkSize: number
         return chunks
       }
       // What fills a window to the last letter may be the end of the text.
-      while (buffer.length > placeAfter(buffer, chunkSize)) {
+      while (buffer.length > chunkSize && buffer.length > placeAfter(buffer, chunkSize)) {
         const end = cutAfter(buffer, chunkSize, reach)
         const next = cutAfter(buffer, step, reach)
         chunks.push(emit(buffer.slice(0, end), offset, end - next))
