@@ -51,12 +51,12 @@ function besideOldPlace({ element, places }: Stop): HTMLElement | undefined {
  * On a new page the focus goes to the field for a prompt, of several chats to that of the one that was used last, else to the setting that
  * the user has looked for, or to the heading, which tells a screen reader's user where they are.
  */
-function beginningOfPage(): HTMLElement | undefined {
+export function beginningOfPage(): HTMLElement | undefined {
   const field = lastAttended([...document.querySelectorAll<HTMLElement>('[data-composer]')].filter(isThere))
   const found = document.querySelector<HTMLElement>('[data-settings-search-active]')
-  // "usage.usage" is no single setting but the whole page, which begins at its heading.
   const [page, setting] = found?.dataset.settingsSearchId?.split('.') ?? []
-  const start = page === setting ? document.querySelector<HTMLElement>('main h1') : found
+  // "usage.usage" is no single setting but the whole page, which begins at its heading.
+  const start = found && page !== setting ? found : document.querySelector<HTMLElement>('main h1')
   start?.setAttribute('tabindex', '-1')
   return field ?? start ?? undefined
 }
@@ -98,7 +98,9 @@ export function keepFocus(): void {
       path = location.pathname
     }
     const last = stops.at(-1)
-    return path !== location.pathname || (last !== undefined && !isThere(last.element))
+    // A user may go to the notices on purpose, by F8.
+    const isNewPage = path !== location.pathname && !document.activeElement.matches(NOTICES)
+    return isNewPage || (last !== undefined && !isThere(last.element))
   }
 
   function findNext(): HTMLElement | undefined {

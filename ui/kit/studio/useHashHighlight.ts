@@ -1,5 +1,6 @@
 import type { Ref } from 'vue'
 import { onScopeDispose, watch } from 'vue'
+import { beginningOfPage } from '#ui/core/page/keptFocus.ts'
 import { glide } from '#ui/core/page/motion.ts'
 
 const HIGHLIGHT_TIME = 1800
@@ -44,6 +45,9 @@ export function useHashHighlight(region: Ref<HTMLElement | undefined | null>, ha
       // Of an element that is higher than the page, the beginning is shown.
       marked.scrollIntoView({ behavior: glide(), block: marked.offsetHeight > region.value!.clientHeight ? 'start' : 'center' })
       marked.setAttribute(ACTIVE, 'true')
+      // The page may have got the focus before the setting was there.
+      if (document.activeElement?.matches('main h1'))
+        beginningOfPage()?.focus({ preventScroll: true })
       timer = setTimeout(end, HIGHLIGHT_TIME)
     })
   }, { immediate: true, flush: 'post' })

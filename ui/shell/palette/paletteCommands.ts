@@ -109,7 +109,8 @@ export function usePaletteCommands() {
     description: [section, description].filter(Boolean).join(' · '),
     icon,
     section: 'settings',
-    keywords: [words].filter(word => word !== undefined),
+    // Costs are shown by Insights, without leaving the chat.
+    keywords: words && !to.endsWith('#usage.usage') ? [words] : [],
     requiresQuery: true,
     isVisible: isPageFree,
     execute: () => openPage(to),
