@@ -106,7 +106,7 @@ export function usePaletteCommands() {
   const settingsItems = () => settingsSearchItems().map(({ label, description, section, words, icon, to }): CommandPaletteCommand => ({
     id: `command-palette.settings-item.${to.split('#')[1] ?? to}`,
     label,
-    description: [section, description].filter(Boolean).join(' · '),
+    description: [section === label ? t('settings.title') : section, description].filter(Boolean).join(' · '),
     icon,
     section: 'settings',
     // Costs are shown by Insights, without leaving the chat.
