@@ -81,12 +81,17 @@ it('lets the user be somebody in a chat, whose memories models can read and mess
   await page.getByRole('button', { name: 'Default for new chats' }).first().click()
   await page.getByRole('button', { name: 'No User Persona' }).waitFor()
 
-  // A choice made for a prompt that waits stays with it.
+  // A choice made for a prompt that waits stays with it, also against a default.
   await composer.fill('Half a th')
   await page.reload()
   await page.getByRole('button', { name: 'No User Persona' }).click()
   await page.getByRole('option', { name: 'Mara B.' }).click()
   await page.getByRole('button', { name: 'User Persona: Mara B.' }).waitFor()
   await page.reload()
-  await page.getByRole('button', { name: 'User Persona: Mara B.' }).waitFor()
+  await page.getByRole('button', { name: 'User Persona: Mara B.' }).click()
+  await page.getByRole('button', { name: 'Default for new chats' }).first().click()
+  await page.getByRole('button', { name: 'No User Persona' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.reload()
+  await page.getByRole('button', { name: 'No User Persona' }).waitFor()
 })

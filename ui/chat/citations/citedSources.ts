@@ -59,7 +59,7 @@ export function withCitedSources(markdown: string, sources: readonly CitationSou
     return markdown
   const text = markdown.replace(CODE_OR_TARGET, (all, number?: string) => sourceOf(sources, Number(number)) ? '' : all)
   // With the same sign, the sources would go on with the text's last list.
-  const sign = text.match(/^[-*+] /gm)?.at(-1) === '- ' ? '*' : '-'
+  const sign = text.match(/^ {0,3}[-*+] /gm)?.at(-1)?.trim() === '-' ? '*' : '-'
   const links = citedSources(text, sources).map(({ number, label, target }) => `${sign} [${number}] [${escapeLabel(label)}](${target})`)
   return links.length > 0 ? `${text.trimEnd()}\n\n${links.join('\n')}` : markdown
 }

@@ -118,7 +118,8 @@ export const useStoredOptions = defineScopedStore((splitId) => {
       kept.userPersonaInfo = split.userPersonaInfo ?? null
     if (split && isWaiting() && nextReader.value && !isSameModel(nextReader.value, kept.modelInfo as ModelInfo | undefined ?? usualModel.value))
       kept.modelInfo = nextReader.value
-    return Object.keys(kept).length > 0 ? JSON.stringify({ ...kept, origin: origin.value }) : undefined
+    // Whoever has a user persona without a choice gets the default of the day, but the prompt still belongs to this conversation.
+    return Object.keys(kept).length > 0 || 'userPersonaInfo' in given ? JSON.stringify({ ...kept, origin: origin.value }) : undefined
   }, (now, before) => {
     const isLeft = draftOwner(splitId) === undefined && isWaiting()
     if ((now ?? before) && !isLeft)

@@ -5,6 +5,7 @@ import { buildUserPersonaMemoryDetails, toUserPersonaContext } from '#ui/chat/se
 import { useActiveTextConversationSession } from '#ui/chat/session/activeTextConversationSession.ts'
 import { useGivenOptions } from '#ui/chat/split/givenOptions.ts'
 import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
+import { takesOverFrom } from '#ui/chat/split/syncedNeighbours.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { tellError } from '#ui/core/notices/toast.ts'
 import { useUserPersonasStore } from '../userPersonasStore.ts'
@@ -18,9 +19,10 @@ export function findSplitUserPersona(splitId: string): UserPersonaInfo | undefin
 }
 
 export function chooseUserPersona(splitId: string, persona: UserPersonaRow | undefined): Promise<boolean> {
-  // The choice also reaches the neighbours in sync.
-  for (const { id } of useActiveTextConversationSession().availableSplits)
-    delete useGivenOptions(id).userPersonaInfo
+  for (const { id } of useActiveTextConversationSession().availableSplits) {
+    if (id === splitId || takesOverFrom(id, splitId))
+      delete useGivenOptions(id).userPersonaInfo
+  }
   return useSplitChoices(splitId).choose('userPersonaInfo', persona ? toInfo(persona) : null)
 }
 
