@@ -48,14 +48,18 @@ const isWithinCharacter = (text: string, index: number) => /[\uD800-\uDBFF]/.tes
 
 /** Of more blanks in a row only so many count as letters: those between the columns of a wide table say nothing. */
 const WIDEST_GAP = 8
-const WIDER_GAPS = new RegExp(` {${WIDEST_GAP + 1},}`, 'g')
+const WIDER_GAP = ' '.repeat(WIDEST_GAP + 1)
+const WIDER_GAPS = new RegExp(`${WIDER_GAP}+`, 'g')
 /** A text of little but blanks is still cut. */
 const MOST_STRETCH = 4
 
 /** Where so many letters of a text end; behind its end when it has fewer. */
 function placeAfter(text: string, count: number, start = 0): number {
-  const furthest = start + MOST_STRETCH * count
   let end = start + count
+  // Most texts have no such gaps, and are cut by the thousand.
+  if (!text.slice(start, end).includes(WIDER_GAP))
+    return end
+  const furthest = start + MOST_STRETCH * count
   for (const { index, 0: gap } of text.slice(start, furthest).matchAll(WIDER_GAPS)) {
     if (start + index + WIDEST_GAP >= end)
       break
