@@ -18,6 +18,8 @@ it('leads back to a bookmarked message, and lets it go', async () => {
   await page.getByRole('button', { name: 'Bookmarks', exact: true }).click()
   await page.getByRole('tab', { name: 'Messages' }).click()
   await page.getByRole('button', { name: 'Animals', exact: true }).click()
+  // Its row in the list says the same as the message.
+  await page.getByRole('tab', { name: 'Messages' }).waitFor({ state: 'detached' })
   await message.waitFor()
   await expect.poll(() => new URL(page.url()).pathname).toBe('/c/t/animals')
 
