@@ -27,6 +27,8 @@ it('keeps a first prompt that waits with the model and the system prompt that we
     return find()
   }
 
+  // A preset takes over the chat's model, which comes a moment after the page.
+  await page.getByText('m-ok').first().waitFor()
   await writeSystemPrompt('Be brief.')
   await openPresets('Save Splits As Preset...')
   await page.getByRole('textbox', { name: 'Preset Name' }).fill('Brief')
