@@ -113,6 +113,11 @@ async function findStartedHome(folder: string): Promise<{ home: string, dataFold
       await wait(200)
       continue
     }
+    // The other test has ended since this one looked.
+    if (existsSync(ready)) {
+      await rm(making, { recursive: true, force: true })
+      break
+    }
     try {
       const home = join(making, 'home')
       await mkdir(home)
