@@ -67,6 +67,28 @@ it('names all that a selection deletes, and takes neither a held key nor a doubl
   await expect.poll(() => page.getByRole('treeitem', { name: 'Talk' }).allInnerTexts()).toContain('Talk Three')
 })
 
+it('leaves an open chat alone whose row is folded away', async () => {
+  const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
+    addConversation({ id: 'old', title: 'Old', model: 'm-ok', archivedAt: '2026-01-01 00:00:00', chats: { a: [{ id: 'a1', text: 'Hello there' }] } })
+    addConversation({ id: 'new', title: 'New', model: 'm-ok', chats: { b: [] } })
+  }, { path: '/c/t/old' })
+  await page.locator('#message-a1').waitFor()
+  const archive = page.getByRole('treeitem', { name: 'Archive', exact: true })
+  const old = page.locator('[role=treeitem][data-node-key="archived:old"]')
+  await archive.click()
+  await old.waitFor()
+  await archive.click()
+  await old.waitFor({ state: 'detached' })
+  await page.locator('[role=treeitem][data-node-key=new]').click({ modifiers: ['Control'] })
+  await page.locator('[role=treeitem][data-node-key=new]').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await page.locator('[role=treeitem][data-node-key=new]').waitFor({ state: 'detached' })
+  expect(page.url()).toContain('/c/t/old')
+  expect(await page.locator('#message-a1').count()).toBe(1)
+})
+
 it('keeps a menu beside its row, and the sidebar where it was left', async () => {
   const { page } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
     addProvider(endpoint, ['m-ok'])

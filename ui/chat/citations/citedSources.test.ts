@@ -5,7 +5,8 @@ const sources = [{ url: 'https://a.example/', title: 'A' }, { url: 'https://b.ex
 
 it.each([
   ['May [2, Source 3] and [9].', 'May [2, Source 3] and [9].\n\n- [2] [B [draft]](https://b.example/x_%28y%29)'],
-  ['- May [1]\n- June [13]', '- May [1]\n- June [13]\n\n* [1] [A](https://a.example/)\n* [13] [D \\[a\\](b)](https://d.example)'],
+  ['- May [1]\n- June [13]', '- May [1]\n- June [13]\n\n* [1] [A](https://a.example/)\n* [13] [D &#91;a&#93;(b)](https://d.example)'],
+  ['* **May**\n  - 5th [1]', '* **May**\n  - 5th [1]\n\n+ [1] [A](https://a.example/)'],
   ['May [12] and [Sources 4، 1].', 'May [12] and [Sources 4، 1].\n\n- [1] [A](https://a.example/)\n- [12] [C](https://c.example)'],
   ['May [1].\n\n[1]: https://made-up.example\n[7]: https://own.example', 'May [1].\n\n[7]: https://own.example\n\n- [1] [A](https://a.example/)'],
   ['```js\nlist[1]\n```\nand `a[2]`', '```js\nlist[1]\n```\nand `a[2]`'],

@@ -48,18 +48,23 @@ export function citedSources(markdown: string, sources: readonly CitationSource[
   })
 }
 
-/** Brackets that may stand in a link's text as they are. Escaped ones are formulas for many programs. */
+/** Brackets that may stand in a link's text as they are. */
 const PAIRED_BRACKETS = /^(?:[^[\]]|\[[^[\]]*\](?![([]))*$/
 
-const escapeLabel = (label: string): string => label.replace(PAIRED_BRACKETS.test(label) ? /\\/g : /[[\]\\]/g, String.raw`\$&`)
+/** Other brackets are written as characters: behind a backslash they are formulas for many programs. */
+function escapeLabel(label: string): string {
+  const escaped = label.replaceAll('\\', String.raw`\\`)
+  return PAIRED_BRACKETS.test(label) ? escaped : escaped.replaceAll('[', '&#91;').replaceAll(']', '&#93;')
+}
 
 /** Adds a list of the cited sources to a text that leaves the program. */
 export function withCitedSources(markdown: string, sources: readonly CitationSource[]): string {
   if (sources.length === 0)
     return markdown
   const text = markdown.replace(CODE_OR_TARGET, (all, number?: string) => sourceOf(sources, Number(number)) ? '' : all)
-  // With the same sign, the sources would go on with the text's last list.
-  const sign = text.match(/^ {0,3}[-*+] /gm)?.at(-1)?.trim() === '-' ? '*' : '-'
+  // With a sign of the text's last list, the sources would go on with it.
+  const taken = new Set(text.match(/^[ \t]*[-*+] /gm)?.map(begin => begin.trim()))
+  const sign = ['-', '*', '+'].find(sign => !taken.has(sign)) ?? '-'
   const links = citedSources(text, sources).map(({ number, label, target }) => `${sign} [${number}] [${escapeLabel(label)}](${target})`)
   return links.length > 0 ? `${text.trimEnd()}\n\n${links.join('\n')}` : markdown
 }

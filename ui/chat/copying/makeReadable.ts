@@ -51,6 +51,9 @@ export function makeReadable(content: Element): void {
     // The canvas knows a formula by this element, of which other programs show only the text.
     const source = document.createElement('annotation')
     source.textContent = `${sign}${formula.querySelector('annotation')?.textContent ?? formula.textContent}${sign}`
+    // Else formulas that follow each other would share a line.
+    if (display)
+      source.style.display = 'block'
     display?.matches('p') ? display.replaceChildren(source) : (display ?? formula).replaceWith(source)
   })
   content.querySelectorAll<HTMLElement>('.file-link[data-file-name]').forEach((file) => {

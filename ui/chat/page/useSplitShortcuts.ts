@@ -44,7 +44,7 @@ export function useSplitShortcuts() {
   useEventListener(document, 'keydown', (event) => {
     const id = attendedSplit()?.id
     if (
-      id && bindingKey(normalizeKeyEvent(event)) === 'space' && useSplitPrompt(id).value
+      id && bindingKey(normalizeKeyEvent(event)) === 'space' && useSplitPrompt(id).value && !isOverlayOpen()
       && document.activeElement?.matches(`[role=treeitem][data-node-key$="${session.activeConversation.id}"]`)
     ) {
       event.stopPropagation()

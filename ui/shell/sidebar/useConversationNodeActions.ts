@@ -88,7 +88,7 @@ export function useConversationNodeActions(exchange: ReturnType<typeof useConver
     useAppToast().add({
       severity: 'success',
       summary: t('studio3.conversation.feedback.conversationMoved', { count: ids.size }, ids.size),
-      detail: findTreeNode(projectId, projects.treeData, 'project')?.label,
+      detail: findTreeNode(projectId, projects.treeData, 'project')?.label || t('studio3.conversation.untitledProject'),
       life: 2500,
     })
   }

@@ -42,13 +42,15 @@ export function useSidebarTree() {
     : undefined)
   const nodes = computed<SidebarNode[]>(() => [recentGroup.value, ...projectNodes.value, archiveGroup.value].filter(node => node !== undefined))
 
-  /** The row of the open conversation: in its project if that is expanded, else in the lists. */
+  /** The row of the open conversation: in its project if that is expanded, else in the open lists. What nobody sees is not selected: it would be archived or moved with the rows that are. */
   const openKeys = computed<TreeFlags>(() => {
     const id = openConversationId.value
     if (!id)
       return {}
     const above = collectTreeLineage(id, projects.treeData, false)
-    return above.length && above.every(({ key }) => expandedKeys.value[key]) ? { [id]: true } : { [`recent:${id}`]: true, [`archived:${id}`]: true }
+    return above.length && above.every(({ key }) => expandedKeys.value[key])
+      ? { [id]: true }
+      : { [`recent:${id}`]: expandedKeys.value[RECENT_GROUP] === true, [`archived:${id}`]: expandedKeys.value[ARCHIVE_GROUP] === true }
   })
 
   async function load(): Promise<void> {
