@@ -47,8 +47,10 @@ it.each([
   ['劳动合同什么时候到期？', ['劳动合同.docx']],
   ['How much time is left?', []],
   ['Which species has a virus?', []],
+  // A title that shares more words, but few of its own, names nothing itself.
+  ['What did Nike do in 2018 and how much did it earn at the end?', ['NIKE_2018_10K.pdf']],
 ])('tells which files are named: %s', (question, expected) => {
-  const names = ['BESTBUY_2018_10K.pdf', 'BESTBUY_2019_10K.pdf', 'NIKE_2018_10K.pdf', '劳动合同.docx', 'Time.md', 'A novel virus in three species of bats from caves along northern rivers.pdf']
+  const names = ['BESTBUY_2018_10K.pdf', 'BESTBUY_2019_10K.pdf', 'NIKE_2018_10K.pdf', '劳动合同.docx', 'Time.md', 'A novel virus in three species of bats from caves along northern rivers.pdf', 'What the Romans did and how much it cost them at the end of their long and glorious reign over so many other peoples of the ancient world.pdf']
   const rarityOf = (word: string) => word === 'time' ? 3 : 5
   expect(findNamed(question, names.map(fileName => ({ fileName })), rarityOf).map(({ fileName }) => fileName)).toEqual(expected)
 })

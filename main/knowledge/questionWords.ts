@@ -126,10 +126,9 @@ export function findNamed<File extends { fileName: string }>(question: string, f
     const words = [...new Set(partsOf(file.fileName.replace(/\.\w+$/, '')))]
     return { file, words, score: weigh(words.filter(word => asked.has(word))) }
   })
-  const best = scored.reduce((most, { score }) => Math.max(most, score), 0)
-  if (best <= NAMING_RARITY)
-    return []
-  const named = scored.filter(({ words, score }) => score >= 0.99 * best && score > NAMING_SHARE * weigh(words))
+  const telling = scored.filter(({ words, score }) => score > NAMING_RARITY && score > NAMING_SHARE * weigh(words))
+  const best = telling.reduce((most, { score }) => Math.max(most, score), 0)
+  const named = telling.filter(({ score }) => score >= 0.99 * best)
   return 2 * named.length <= files.length ? named.map(({ file }) => file) : []
 }
 

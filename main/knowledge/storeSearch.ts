@@ -14,6 +14,8 @@ const RANK_OFFSET = 60
 /** A number that stands in a hundred chunks, or in a tenth of all, names none of them. */
 const COMMON_COUNT = 100
 const COMMON_SHARE = 10
+/** From this share of a store's chunks on, the vector index is quicker than comparing one by one. */
+const INDEXED_SHARE = 0.2
 /** So many chunks with a rare number are added to those with the most words. */
 const MOST_NUMBERED_HITS = 2
 
@@ -98,14 +100,18 @@ function findByMeaning(db: DatabaseSync, stackId: string, embedding: Float32Arra
   return found.all({ embedding, limit, ...filter && { stackId } }) as unknown as Candidate[]
 }
 
-/** The nearest chunks of a few documents: the vector index would look through all others, too. */
+/** The nearest chunks of some documents. Few are compared one by one: the vector index would look through all others, too. */
 function findInDocuments(db: DatabaseSync, documentIds: string[], embedding: Float32Array, limit: number): Candidate[] {
-  const found = db.prepare(`
-    SELECT chunk.rowid AS row, 1 - vec_distance_l2(embedding, :embedding) AS score
-    FROM knowledgeStackChunks chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid
-    WHERE documentId IN (SELECT value FROM json_each(:documents))
-    ORDER BY score DESC LIMIT :limit`)
-  return found.all({ documents: JSON.stringify(documentIds), embedding, limit }) as unknown as Candidate[]
+  const documents = JSON.stringify(documentIds)
+  const within = 'FROM knowledgeStackChunks WHERE documentId IN (SELECT value FROM json_each(:documents))'
+  const { share } = db.prepare(`SELECT count(*) * 1.0 / (SELECT max(rowid) FROM knowledgeStackChunks) AS share ${within}`).get({ documents }) as { share: number }
+  const found = db.prepare(share > INDEXED_SHARE
+    ? `SELECT rowid AS row, 1 - distance AS score FROM knowledgeStackVectors WHERE embedding MATCH :embedding AND k = :limit AND rowid IN (SELECT rowid ${within}) ORDER BY distance`
+    : `
+      SELECT chunk.rowid AS row, 1 - vec_distance_l2(embedding, :embedding) AS score
+      FROM (SELECT rowid ${within}) chunk JOIN knowledgeStackVectors vector ON vector.rowid = chunk.rowid
+      ORDER BY score DESC LIMIT :limit`)
+  return found.all({ documents, embedding, limit }) as unknown as Candidate[]
 }
 
 /** The ids of the documents whose files a question names. */

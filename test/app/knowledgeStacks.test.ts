@@ -139,5 +139,15 @@ it('gathers sources in a stack, composes it, and finds them again after a way th
   await page.getByRole('navigation').getByRole('button', { name: 'Knowledge Stacks' }).click()
   await create()
   expect(await page.getByLabel('Title').inputValue()).toBe('')
+
+  // A chat that the stack has begun keeps it with a question that waits.
+  await page.getByRole('treeitem', { name: 'Copy of Ferry' }).click()
+  await page.getByRole('button', { name: 'Use in chat' }).click()
+  const composer = page.getByPlaceholder('Write a message')
+  await composer.fill('When does the ferry leave?')
+  await page.reload()
+  await expect.poll(() => composer.inputValue()).toBe('When does the ferry leave?')
+  await composer.press('Enter')
+  await expect.poll(() => JSON.stringify(provider.requests.findLast(({ body }) => body?.messages)?.body)).toContain('nine every morning')
   expect(pageErrors).toEqual([])
 })

@@ -73,10 +73,12 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   const isFromElsewhere = !isOfThis && Boolean(draft.value || origin.value !== '{}')
   const waitedElsewhere = split && isWaiting() && isFromElsewhere ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
 
+  /** What a studio gave to the chat that it began, which has an address of its own: it counts as the user's choice. */
+  const handedOver: readonly string[] = split && !origin.value ? SPLIT_CHOICES.filter(key => split[key]) : []
   const given = useGivenOptions(splitId)
   function noteGiven(keys: readonly (keyof ChatSplit)[]): void {
     const split = findSplit()
-    for (const key of keys.filter(key => split?.[key] && !(key in chosen) && !(key in given)))
+    for (const key of keys.filter(key => split?.[key] && !(key in chosen) && !(key in given) && !handedOver.includes(key)))
       Object.assign(given, { [key]: copyRecord(split![key]) })
   }
   // Whoever gives a user persona notes it: one that was chosen meanwhile is the user's.
@@ -119,7 +121,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     if (split && isWaiting() && nextReader.value && !isSameModel(nextReader.value, kept.modelInfo as ModelInfo | undefined ?? usualModel.value))
       kept.modelInfo = nextReader.value
     // Whoever has a user persona without a choice gets the default of the day, but the prompt still belongs to this conversation.
-    return Object.keys(kept).length > 0 || 'userPersonaInfo' in given ? JSON.stringify({ ...kept, origin: origin.value }) : undefined
+    return Object.keys(kept).length > 0 || (split && 'userPersonaInfo' in given) ? JSON.stringify({ ...kept, origin: origin.value }) : undefined
   }, (now, before) => {
     const isLeft = draftOwner(splitId) === undefined && isWaiting()
     if ((now ?? before) && !isLeft)

@@ -31,11 +31,11 @@ export function tellMissingPart(stack: KnowledgeStackRow): void {
   if (isComposedAnew(stack))
     return warn('search', t('knowledgeStack.sources.onlyPart', { stack: stack.title }), stack.id)
   if (isLeftHalfway(stack))
-    warnOnce(stack.id, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
+    warnOnce(`${stack.id} half`, t('knowledgeStack.sources.onlyHalf', { stack: stack.title }), stack.id)
   else if (isBehind(stack))
     warnOnce(stack.id, t('knowledgeStack.sources.changed', { stack: stack.title }), stack.id, t('knowledgeStack.sources.changesUnknown'))
   else
-    told.delete(stack.id)
+    [stack.id, `${stack.id} half`].forEach(key => told.delete(key))
 }
 
 export function tellOnlyWords(stack: KnowledgeStackRow, reason: string): void {
