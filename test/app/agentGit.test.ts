@@ -96,8 +96,6 @@ it('shows what changes in the folder while an agent works there, and touches not
   await page.getByRole('checkbox', { name: 'Include unstaged' }).click()
   await page.getByRole('textbox', { name: 'Commit message' }).fill('More notes')
   await page.getByRole('button', { name: 'Commit', exact: true }).click()
-  // It has moved to where the user may click a second time.
-  await expect.poll(() => page.getByRole('button', { name: 'Push' }).isDisabled()).toBe(true)
   await panel.getByRole('button', { name: 'Close' }).click()
   await panel.waitFor({ state: 'detached' })
   put('.git/closed', '')

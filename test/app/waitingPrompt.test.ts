@@ -2,8 +2,9 @@ import { expect, it } from 'vitest'
 import { openWorkspace } from './storedWorkspace.ts'
 
 it('keeps a first prompt that waits with the model and the system prompt that were chosen for it, and a preset with its own', async () => {
-  const { page, provider } = await openWorkspace(({ addProvider, addConversation }, endpoint) => {
+  const { page, provider } = await openWorkspace(({ addProvider, addConversation, addPersona }, endpoint) => {
     addProvider(endpoint, ['m-ok', 'm-reason'])
+    addPersona({ name: 'Ada', text: 'You are Ada.', model: 'm-reason' })
     addConversation({ id: 'talk', title: 'Talk', model: 'm-ok', chats: { a: [{ id: 'a1', text: 'Hi' }] } })
   }, { path: '/c/t/new' })
   const boxes = page.getByPlaceholder('Write a message')
@@ -60,6 +61,15 @@ it('keeps a first prompt that waits with the model and the system prompt that we
   await boxes.fill('Review this ')
   await openPresets('Brief')
   await page.getByText('Be brief.').first().waitFor()
+  await beginAnew()
+  await page.getByText('Be kind.').first().waitFor()
+  // A look at the chat that a studio has begun changes nothing, either.
+  await page.getByRole('navigation').getByRole('button', { name: 'Personas' }).click()
+  await page.getByRole('treeitem', { name: 'Ada' }).click()
+  await page.getByRole('button', { name: 'Use in chat' }).click()
+  await page.getByText('Ada').first().waitFor()
+  await page.getByRole('treeitem', { name: 'Talk', exact: true }).last().click()
+  await page.locator('#message-a1').waitFor()
   await beginAnew()
   await page.getByText('Be kind.').first().waitFor()
   await openPresets('Brief')

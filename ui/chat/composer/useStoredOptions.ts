@@ -105,7 +105,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   function isOnlySeen(split: ChatSplit, kept: object): boolean {
     // Below a preset's text the waiting prompt is stored without the blanks around it.
     const hasSameDraft = waitingText.value?.trim() === waitedElsewhere?.text?.trim() && waitingFiles.value === waitedElsewhere?.files
-    return hasSameDraft && Object.keys(kept).every(key => ['modelInfo', 'userPersonaInfo'].includes(key))
+    return hasSameDraft && Object.keys(kept).every(key => ['modelInfo', 'userPersonaInfo', ...handedOver].includes(key))
       && isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
   }
 
