@@ -354,7 +354,8 @@ it('lets one scroll on from a message that one has jumped to where it was folded
   const found = page.locator('#message-a10')
   // Messages that were folded away stand below the edge for a moment, before the list goes to the wanted one.
   await expect.poll(async () => Math.abs((await found.boundingBox())!.y - 200)).toBeLessThan(200)
-  await page.mouse.move(800, 400)
+  // Waits until the closing palette no longer takes the turn of the wheel.
+  await found.hover()
   await page.mouse.wheel(0, 1500)
   expect(await placeAtRest(found)).toBeLessThan(-500)
 
