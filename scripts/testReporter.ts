@@ -5,11 +5,13 @@ import { stripVTControlCharacters } from 'node:util'
 
 type TestError = Parameters<NonNullable<Reporter['onTestRunEnd']>>[1][number]
 
+const firstLineOf = (message: string) => stripVTControlCharacters(message).split('\n', 1)[0]
+
 /** Says in one line what failed where. */
 function describeFailure(module: TestModule, name: string, errors: readonly TestError[]): string {
   const [error] = errors
   const line = error?.stacks?.find(({ file }) => file === module.moduleId)?.line
-  const reason = stripVTControlCharacters(error?.message ?? 'failed').split('\n', 1)[0]
+  const reason = [firstLineOf(error?.message ?? 'failed'), ...error?.cause?.message ? [firstLineOf(error.cause.message)] : []].join(' Cause: ')
   return `✗ ${relative(process.cwd(), module.moduleId)}${line ? `:${line}` : ''} ${name}: ${reason}`
 }
 
@@ -44,7 +46,7 @@ export default class TestReporter implements Reporter {
     for (const { message, stack = '', VITEST_TEST_PATH: file } of unhandledErrors) {
       const places = stack.match(/[^\s(]+\.ts:\d+/g)?.map(place => relative(process.cwd(), place.replace('file://', ''))).join(', ')
       console.log(
-        `✗ Outside of any test, while ${relative(process.cwd(), String(file))} ran: ${stripVTControlCharacters(message).split('\n', 1)[0]} (${places})`,
+        `✗ Outside of any test, while ${relative(process.cwd(), String(file))} ran: ${firstLineOf(message)} (${places})`,
       )
     }
     if (process.env.TEST_COUNTS)

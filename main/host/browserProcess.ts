@@ -37,16 +37,18 @@ interface StartOptions extends BrowserSurroundings {
 /** Starts the first browser that can be steered: a company may forbid it in one and not in another. */
 export async function startBrowser(options: StartOptions): Promise<Browser> {
   const browsers = findBrowsers()
+  let cause: unknown
   for (const path of browsers) {
     try {
       return await launch(path, options)
     }
     catch (error) {
+      cause = error
       options.log.warn(`${path} cannot be used:`, (error as Error).message)
     }
   }
   const advice = 'Name another browser in ZIDEZAREZI_BROWSER, or set ZIDEZAREZI_HEADLESS=1 to open the program in a browser yourself.'
-  throw new Error(`No browser could be steered (${browsers.join(', ')}). Rules of your organisation may forbid it. ${advice}`)
+  throw new Error(`No browser could be steered (${browsers.join(', ')}). Rules of your organisation may forbid it. ${advice}`, { cause })
 }
 
 async function launch(executablePath: string, { window, userDataPath, log, ...surroundings }: StartOptions): Promise<Browser> {
