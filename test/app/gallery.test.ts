@@ -159,6 +159,15 @@ describe('the tree', () => {
     await expect.poll(() => page.getByRole('treeitem').count()).toBe(19)
   })
 
+  it('gives the focus from the button of a row to the field that is clicked', async () => {
+    const page = await gallery.openPage('tree')
+    await page.hover('text="Folder 1"')
+    await page.focus('[data-node-key=f0] button')
+    await page.click('[data-test=tree-filter]')
+    await page.keyboard.type('folder 5')
+    await expect.poll(() => page.getByRole('treeitem').count()).toBe(19)
+  })
+
   it('does not drag a row by one of its buttons', async () => {
     const page = await gallery.openPage('tree')
     await page.getByRole('tree').evaluate(tree => tree.scrollTo(0, 90 * 40))
