@@ -86,6 +86,15 @@ describe('the models of a provider that is being entered', () => {
     expect(requests).toHaveLength(1)
   })
 
+  it('says by hand why an address that is not whole cannot be asked', async () => {
+    const { extras, problem, fetchNow } = openForm()
+    extras.value = { inferenceEndpoint: 'localhost:1234/v1' }
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(problem.value).toBeUndefined()
+    await fetchNow()
+    expect(problem.value).toContain('http://')
+  })
+
   it('takes away what the provider no longer lists, but never a model entered by hand', async () => {
     const { requests, available, chosen } = openForm([entry('kept'), entry('gone'), entry('own', { isCustom: true })])
     await vi.advanceTimersByTimeAsync(500)

@@ -114,8 +114,11 @@ export function useProviderModelList({ definition, extras, credentials, chosen, 
 
   async function fetchNow(): Promise<void> {
     stop()
-    if (!canAsk.value)
+    if (!canAsk.value) {
+      if (!isBedrock && !isWebAddress(endpoint.value))
+        problem.value = t('modelHub.languageModelsProviders.providerForm.problem.endpoint')
       return showKnownModels()
+    }
     const { signal } = request
     isLoading.value = true
     try {
