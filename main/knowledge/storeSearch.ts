@@ -3,7 +3,7 @@ import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#s
 import type { Joint } from './questionWords.ts'
 import { inOneSpelling } from '#shared/oneSpelling.ts'
 import { createHeadFinder } from './passageHead.ts'
-import { createWordShare, findNamed, LEAST_SHARE, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
+import { createWordShare, findNamed, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
@@ -18,6 +18,10 @@ const COMMON_SHARE = 10
 const INDEXED_SHARE = 0.2
 /** So many chunks with a rare number are added to those with the most words. */
 const MOST_NUMBERED_HITS = 2
+/** What a text must share with a question, in ordinary words of it: an "in" weighs less. */
+const LEAST_WORDS = 0.3
+/** "t" of "don't" and "l" of "l'énergie" are no words; the apostrophe itself parts a Turkish name from its ending. */
+const APOSTROPHES = /(?<!\p{L})\p{L}['’](?=\p{L})|(?<=\p{L})['’]\p{L}(?!\p{L})|['’]/gu
 
 interface Hit extends Omit<KnowledgeStackSearchResult, 'similarity' | 'head'> {
   /** Copies of a file share it, passage by passage. */
@@ -215,8 +219,7 @@ function withSimilarity(
 export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchRequest): KnowledgeStackSearchResult[] {
   const { knowledgeStackId, searchType, queryEmbedding, matchCount } = request
   const queryText = inOneSpelling(request.queryText ?? '')
-  // Turkish puts endings behind apostrophes, French articles before them.
-  const shortened = shortenUnknown(queryText.replace(/['’]/g, ' '), createWordCount(db))
+  const shortened = shortenUnknown(queryText.replace(APOSTROPHES, ' '), createWordCount(db))
   const rarityOf = createRarity(db)
   const shareWords = createWordShare(shortened, rarityOf)
   const limit = Math.min(matchCount, MAX_HITS)
@@ -259,7 +262,8 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     if (!toTextQuery(queryText))
       return []
     // Texts that hold little more than an "in" of the question would take the places of those that fit by their meaning.
-    const worded = byWords(2 * limit, Math.ceil(limit / 2)).filter(({ chunkText }) => shareWords(chunkText) >= LEAST_SHARE)
+    const leastShare = LEAST_WORDS / longestWords(wordsIn(shortened)).length
+    const worded = byWords(2 * limit, Math.ceil(limit / 2)).filter(({ chunkText }) => shareWords(chunkText) >= leastShare)
     const documentIds = findNamedDocuments(db, knowledgeStackId, queryText, rarityOf)
     const inNamed = collect(asked => findInDocuments(db, documentIds, queryEmbedding, asked), 2 * limit)
     const hits = fuse([worded, byMeaning(queryEmbedding, 2 * limit), inNamed])

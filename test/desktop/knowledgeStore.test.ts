@@ -55,10 +55,11 @@ describe('search', () => {
     ['a Hebrew word behind a hyphen', 'ספר', ['a-3']],
     ['a name in another case', 'Договір з Шевченком', ['a-2']],
     ['a name with an ending behind an apostrophe', 'Gamma’nın yeri', ['a-2']],
+    ['no letter behind an apostrophe as a word', 'I can’t find gamma', ['a-2']],
     ['nothing by signs alone', '--- *', []],
     ['nothing by blanks', '  ', []],
   ])('finds %s', async (_, query, expected) => {
-    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta', [0, 1]], ['alpha gamma: Шевченко', [-1, 0]], ['وصلت أخيرًا שלום בית־ספר', [0, -1]]])
+    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta: T', [0, 1]], ['alpha gamma: Шевченко', [-1, 0]], ['وصلت أخيرًا שלום בית־ספר', [0, -1]]])
     expect((await find('keyword', query)).sort()).toEqual(expected)
   })
 
@@ -142,6 +143,7 @@ describe('search', () => {
     await compose(knowledge, 'a', [...boats, ...ferries])
     const countBoats = async (question: string) => (await find('hybrid', question, { matchCount: 8 })).filter(id => Number(id.slice(2)) < 8).length
     expect(await countBoats('When does the boat leave?')).toBe(4)
+    expect(await countBoats(`Thank you for the pleasant lunch last week. ${'Please remember that our office stays closed on Friday, because electricians replace all lamps. '.repeat(2)}When does the boat leave?`)).toBe(4)
     expect(await countBoats('Wann legt die Fähre in Friedrichshafen ab?')).toBe(0)
   })
 
