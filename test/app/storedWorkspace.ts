@@ -19,6 +19,7 @@ export interface WorkspaceWriter {
   addKnowledgeStack: (stack: { id: string, title: string, chunks: number, querySettings?: object, embeddingModel?: string, files?: object[], notes?: object[], /** Without the mark "ks2", the stack is from an older version. */ extras?: object }) => void
   /** The persona's name is also its id. Without a model of its own, it answers with the chat's. */
   addPersona: (persona: { name: string, text: string, model?: string }) => void
+  addPrompt: (title: string, text: string) => void
   /** A crew names its personas in the order of their turns. */
   addCrew: (crew: { name: string, members: string[], responseMode?: 'manual' }) => void
   /** What a call to a model of the provider took. */
@@ -71,6 +72,9 @@ function writerFor(db: DatabaseSync): WorkspaceWriter {
     addPersona({ name, text, model }) {
       const modelInfo = model ? JSON.stringify({ id: model, providerId: PROVIDER }) : null
       db.prepare('INSERT INTO personas (id, name, systemPrompt, partialModelInfo) VALUES (?, ?, ?, ?)').run(name, name, JSON.stringify({ text }), modelInfo)
+    },
+    addPrompt(title, text) {
+      db.prepare('INSERT INTO promptsLibraryPrompts (id, title, text) VALUES (?, ?, ?)').run(title, title, text)
     },
     addCrew({ name, members, responseMode = 'auto' }) {
       db.prepare('INSERT INTO crews (id, name, responseMode, contextMode) VALUES (?, ?, ?, ?)').run(name, name, responseMode, 'contextual')

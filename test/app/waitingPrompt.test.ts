@@ -95,3 +95,60 @@ it('keeps the chat\'s model for members of a crew that have none of their own', 
   const readers = () => ['Dora', 'Bob'].map(name => provider.requests.find(({ body }) => JSON.stringify(body)?.includes(`You are ${name}`))?.body.model)
   await expect.poll(readers).toEqual(['m-reason', 'm-ok'])
 })
+
+it('takes a prompt of the library into a first prompt that waits, and asks the persona that was chosen last', async () => {
+  const { page, provider } = await openWorkspace(({ addProvider, addPrompt, addPersona }, endpoint) => {
+    addProvider(endpoint, ['m-ok'])
+    addPrompt('Letter', 'Write to {{name}} about {{attach:ferry.txt}}.')
+    for (const name of ['Ada', 'Bob'])
+      addPersona({ name, text: `You are ${name}.` })
+  }, { path: '/c/t/new' })
+  const box = page.getByPlaceholder('Write a message')
+  const use = async (studio: string, name: string) => {
+    await page.getByRole('navigation').getByRole('button', { name: studio }).click()
+    await page.getByRole('treeitem', { name }).click()
+    await page.getByRole('button', { name: 'Use in chat' }).click()
+    await box.waitFor()
+  }
+  const sent = () => JSON.stringify(provider.requests.map(({ body }) => body))
+
+  const dataTransfer = await page.evaluateHandle(() => {
+    const data = new DataTransfer()
+    data.items.add(new File(['It leaves at nine.'], 'ferry.txt'))
+    return data
+  })
+  await box.dispatchEvent('drop', { dataTransfer })
+  await page.getByText('ferry.txt').first().waitFor()
+  await box.fill('Send it')
+  await box.press('Enter')
+  await expect.poll(sent).toContain('It leaves at nine.')
+  provider.requests.length = 0
+
+  await page.getByRole('button', { name: 'New Conversation' }).first().click()
+  await page.getByRole('button', { name: 'No system prompt' }).click()
+  await page.getByRole('textbox', { name: 'System Prompt' }).fill('Be kind.')
+  await box.fill('Dear {{first_name}}')
+  await use('Prompts', 'Letter')
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.press('Escape')
+  await use('Prompts', 'Letter')
+  await page.getByRole('dialog').waitFor()
+  await page.waitForTimeout(300)
+  await page.keyboard.type('Tom')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => box.inputValue()).toBe('Write to Tom about ferry.txt.\n\nDear {{first_name}}')
+  await page.getByText('Be kind.').first().waitFor()
+  await box.press('Enter')
+  await expect.poll(sent).toMatch(/Be kind\..*It leaves at nine\./)
+
+  await use('Personas', 'Ada')
+  await page.getByText('Ada').first().waitFor()
+  await box.fill('Who are you?')
+  await use('Personas', 'Bob')
+  await page.getByText('Bob').first().waitFor()
+  await page.waitForTimeout(500)
+  await page.reload()
+  await expect.poll(() => box.inputValue()).toBe('Who are you?')
+  await box.press('Enter')
+  await expect.poll(sent).toContain('You are Bob.')
+})

@@ -110,6 +110,11 @@ describe('attachments of a split', () => {
     toast.mock.lastCall![0].action!.run()
     await vi.waitFor(() => expect(isSent(id)).toBe(false))
     expect(await hasFile('And then?')).toBe(false)
+
+    await attachmentsStore.addAttachmentFiles([file('a.txt', 'Parrots eat seeds')])
+    expect([await hasFile('Once more'), isSent(attachmentsStore.all[0]!.id)]).toEqual([true, true])
+    split.leafNode!.contextShieldInfo = { isEnabled: true }
+    expect([isSent(attachmentsStore.all[0]!.id), await hasFile('And after that?')]).toEqual([false, false])
   })
 
   it('keep what the user does with them, and let go of what is deleted', async () => {

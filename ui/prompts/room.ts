@@ -114,6 +114,7 @@ export const prompts: Room = {
     fetchTags: fetchAllTags,
     fetchTagsOfPrompts: fetchPromptTagsMap,
     fillVariables,
+    takeInPrompt: (...args) => import('./composer/takeInPrompt.ts').then(m => m.takeInPrompt(...args)),
     startTurnstile: (...args) => import('./turnstiles/queue/keptQueue.ts').then(m => m.startTurnstile(...args)),
   },
 }

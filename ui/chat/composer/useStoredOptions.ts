@@ -5,6 +5,7 @@ import { computedAsync } from '@vueuse/core'
 import { computed, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { z } from 'zod'
+import { kindOfFlags } from '#ui/core/conversations/conversationKinds.ts'
 import { copyRecord, isSameContent, tryParseJson } from '#ui/core/json.ts'
 import { answerOf } from '#ui/core/room.ts'
 import { useDraft } from '#ui/core/typing/drafts.ts'
@@ -54,7 +55,11 @@ export const useStoredOptions = defineScopedStore((splitId) => {
 
   const split = findSplit()
   const stored: Partial<z.infer<typeof storedOptions>> = storedOptions.safeParse(tryParseJson(draft.value)).data ?? {}
-  const isOfThis = stored.origin === origin.value || stored.address === route.fullPath
+  /** What a studio gave to the chat that it began, which has an address of its own: it counts as the user's choice. */
+  const handedOver: readonly string[] = split && !origin.value ? SPLIT_CHOICES.filter(key => split[key]) : []
+  // A plain chat that a studio begins gets its address a moment later.
+  const begunWith = origin.value || (kindOfFlags(session.activeConversation)?.flag ? '' : '{}')
+  const isOfThis = stored.origin === begunWith || stored.address === route.fullPath
   const { origin: storedOrigin, address, reader, userPersonaInfo, ...chosen } = split && (isFirstSinceLoad || isWaiting()) && isOfThis ? stored : {}
   const lastReader = stored.reader ?? stored.modelInfo
   // A waiting prompt must not go to a model that it was not written for: neither in another conversation,
@@ -63,6 +68,8 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     ?? (session.activeConversation.isVapor && useSplitPrompt(splitId).value ? session.availableSplits.find(({ id }) => id === splitId) : undefined)
   if (taker && isWaiting() && lastReader && !taker.modelInfo)
     chosen.modelInfo = lastReader
+  for (const key of handedOver)
+    delete (chosen as Record<string, unknown>)[key]
   Object.assign(taker ?? {}, chosen)
   if (userPersonaInfo !== undefined)
     void load('userPersonaInfo', userPersonaInfo)
@@ -73,8 +80,6 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   const isFromElsewhere = !isOfThis && Boolean(draft.value || origin.value !== '{}')
   const waitedElsewhere = split && isWaiting() && isFromElsewhere ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
 
-  /** What a studio gave to the chat that it began, which has an address of its own: it counts as the user's choice. */
-  const handedOver: readonly string[] = split && !origin.value ? SPLIT_CHOICES.filter(key => split[key]) : []
   const given = useGivenOptions(splitId)
   function noteGiven(keys: readonly (keyof ChatSplit)[]): void {
     const split = findSplit()
@@ -114,7 +119,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     const kept: Record<string, unknown> = Object.fromEntries(
       KEPT.filter(key => split?.[key] && !isSameContent(split[key], given[key])).map(key => [key, split![key]]),
     )
-    if (split && waitedElsewhere && isOnlySeen(split, kept))
+    if (split && waitedElsewhere && stored.origin !== origin.value && isOnlySeen(split, kept))
       return waitedElsewhere.options
     if (split && wasChosen('userPersonaInfo') && !('userPersonaInfo' in given))
       kept.userPersonaInfo = split.userPersonaInfo ?? null

@@ -11,6 +11,8 @@ export interface SplitRenderingProps {
   isSyncOn?: boolean
   /** Put into the composer when it first shows. */
   initialPrompt?: string
+  /** `initialPrompt` is a prompt of the library: the files that it names come with it. */
+  isLibraryPrompt?: boolean
   /** The files that the split's preset has attached. */
   presetFileIds?: string[]
   initialSlashCommand?: string

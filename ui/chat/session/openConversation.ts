@@ -71,7 +71,7 @@ export function createOpening(state: SessionState, { makeSplit, addNewSplit }: R
       knowledgeStacksInfo: handoff?.knowledgeStackId ? { knowledgeStackIds: [handoff.knowledgeStackId] } : null,
       toolsetsInfo: handoff?.toolsetId ? { toolsetIds: [handoff.toolsetId] } : null,
       liveContextsInfo: handoff?.liveContextId ? { liveContextIds: [handoff.liveContextId] } : null,
-    }, { initialPrompt: handoff?.promptText, initialSlashCommand: handoff?.slashCommandName })
+    }, { initialPrompt: handoff?.promptText, isLibraryPrompt: true, initialSlashCommand: handoff?.slashCommandName })
     if (draft)
       useSplitPrompt(split.id).value = draft.text
     if (handoff?.turnstile)

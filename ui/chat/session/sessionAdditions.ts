@@ -26,5 +26,7 @@ declare module '#ui/core/room.ts' {
     startTurnstile: (splitId: string, turnstile: Turnstile) => unknown
     /** Puts into the composer's text what was typed beside it for its variables. In a step of a turnstile, those left empty stay: another step may bring their values. */
     fillVariables: (splitId: string, text: string, isStep?: boolean) => string
+    /** Puts a prompt of the library into the composer, with the files that it names. Then its variables are asked for. */
+    takeInPrompt: (splitId: string, text: string, put: (promptText: string) => void) => Promise<void>
   }
 }

@@ -2,6 +2,7 @@ import type { MessageNode } from '#ui/chat/tree/messageNode.ts'
 import type { ToastMessage } from '#ui/core/notices/toast.ts'
 import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { computed } from 'vue'
+import { selectScopedNodes } from '#ui/chat/request/scopedMessages.ts'
 import { onSplitCleanup } from '#ui/chat/session/splitState.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
@@ -15,18 +16,21 @@ const goesAlong = ({ isSelected }: AttachmentReference) => isSelected !== false
 export function useSentAttachments(splitId: string) {
   const { messageTree, activeLineagePath, updateMessageAttachments } = useMessageTree(splitId)
 
-  function prompts(): MessageNode[] {
-    const root = messageTree.value
-    return root ? activeDescendants(root, activeLineagePath.value).filter(({ role }) => role === USER_ROLE) : []
+  const lineage = (): MessageNode[] => messageTree.value ? activeDescendants(messageTree.value, activeLineagePath.value) : []
+
+  /** The prompts that go along with the next one: a context shield keeps those before it from the model. */
+  function knownPrompts(): MessageNode[] {
+    const next = { id: '', role: USER_ROLE } as MessageNode
+    return selectScopedNodes({ lineageMessageNodes: [...lineage(), next] }).nodes.filter(({ role }) => role === USER_ROLE)
   }
 
-  const sentIds = computed(() => new Set(prompts().flatMap(({ attachments }) => attachments?.filter(goesAlong) ?? []).map(({ id }) => id)))
+  const sentIds = computed(() => new Set(knownPrompts().flatMap(({ attachments }) => attachments?.filter(goesAlong) ?? []).map(({ id }) => id)))
   const isSent = (id: string): boolean => sentIds.value.has(id)
 
   async function leaveOut(ids: readonly string[]): Promise<void> {
     const isLeftOut = (reference: AttachmentReference) => ids.includes(reference.id) && goesAlong(reference)
-    for (const { id: messageId, attachments } of prompts()) {
-      if (attachments?.some(isLeftOut)) {
+    for (const { id: messageId, role, attachments } of lineage()) {
+      if (role === USER_ROLE && attachments?.some(isLeftOut)) {
         await updateMessageAttachments({
           messageId,
           attachments: attachments.map(reference => isLeftOut(reference) ? { ...reference, isSelected: false } : reference),

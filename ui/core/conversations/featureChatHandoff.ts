@@ -13,7 +13,7 @@ export interface FeatureChatHandoff {
   knowledgeStackId?: string
   toolsetId?: string
   liveContextId?: string
-  /** Put into the prompt field. */
+  /** A prompt of the library, for the prompt field. */
   promptText?: string
   slashCommandName?: string
   turnstile?: { entries: unknown[], fallbackModelInfo?: unknown, userInputVariables?: Record<string, unknown> }

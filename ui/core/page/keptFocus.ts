@@ -3,6 +3,8 @@ import { lastAttended } from './attention.ts'
 /** Within this time dialogs, menus and some pages move the focus themselves. */
 const SETTLING_MS = 120
 const KEPT_STOPS = 30
+/** Within this time a second Enter still means the button that the first one has pressed. */
+const SECOND_PRESS_MS = 500
 const DIALOG = '[role=dialog], [role=alertdialog]'
 /** The control kit gives the focus to the list of notices when one of them is closed. */
 const NOTICES = 'ol[data-slot=viewport]'
@@ -59,6 +61,21 @@ export function beginningOfPage(): HTMLElement | undefined {
   const start = found && page !== setting ? found : document.querySelector<HTMLElement>('main h1')
   start?.setAttribute('tabindex', '-1')
   return field ?? start ?? undefined
+}
+
+/** Gives the focus to what the user has not gone to. In a prompt, a second Enter would send a draft or allow an agent's request. */
+export function leadTo(element: HTMLElement | null | undefined): void {
+  element?.focus()
+  if (!element?.matches('[data-composer]'))
+    return
+  const guard = new AbortController()
+  setTimeout(() => guard.abort(), SECOND_PRESS_MS)
+  window.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.target !== element)
+      return guard.abort()
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }, { capture: true, signal: guard.signal })
 }
 
 /**
@@ -122,7 +139,7 @@ export function keepFocus(): void {
       waiting ??= setTimeout(() => {
         waiting = undefined
         if (isLost())
-          findNext()?.focus()
+          leadTo(findNext())
       }, SETTLING_MS)
     }
   }).observe(document.body, { childList: true, subtree: true, attributeFilter: ['disabled'] })

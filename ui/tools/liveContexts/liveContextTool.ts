@@ -65,7 +65,7 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         const saved = await saveLiveContextResults([{
           messageId,
           liveContextId,
-          data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values) },
+          data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values), fetchedAt: new Date().toString().slice(0, 21) },
           isSelected: false,
         }])
         signal?.throwIfAborted()

@@ -61,7 +61,8 @@ export async function toggleDefaultUserPersona(id: string): Promise<void> {
 /** A split that is added begins like its neighbours, also where nobody was chosen. */
 function isNobodyChosen(splitId: string): boolean {
   const isNobody = ({ chosen, wasChosen }: ReturnType<typeof useSplitChoices>) => chosen.userPersonaInfo === null && wasChosen('userPersonaInfo')
-  return useActiveTextConversationSession().availableSplits.some(({ id }) => id !== splitId && isNobody(useSplitChoices(id)))
+  return useActiveTextConversationSession().availableSplits.some(({ id }) =>
+    id !== splitId && !('userPersonaInfo' in useGivenOptions(id)) && isNobody(useSplitChoices(id)))
 }
 
 /** What a neighbour has by itself, a split that is added beside it has by itself, too. */
@@ -79,8 +80,12 @@ export async function restoreUserPersona(splitId: string): Promise<void> {
   const chosen = choices.chosen.userPersonaInfo
   if (isTransient && chosen && isGivenBeside(splitId, chosen))
     useGivenOptions(splitId).userPersonaInfo = chosen
-  if (isTransient && !choices.wasChosen('userPersonaInfo') && !isNobodyChosen(splitId) && await takeDefaultUserPersona(splitId))
-    return
+  if (isTransient && !choices.wasChosen('userPersonaInfo')) {
+    if (isNobodyChosen(splitId))
+      return void await choices.load('userPersonaInfo', null)
+    if (await takeDefaultUserPersona(splitId))
+      return
+  }
   if (chosen && !store.findLoaded(chosen.id))
     await choices.load('userPersonaInfo', null)
 }
