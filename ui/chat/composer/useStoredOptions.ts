@@ -77,7 +77,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     draft.value = undefined
   isFirstSinceLoad = false
   // The prompt of a plain new conversation waits without any options, where all are the usual ones.
-  const isFromElsewhere = !isOfThis && Boolean(draft.value || origin.value !== '{}')
+  const isFromElsewhere = handedOver.length > 0 || (!isOfThis && Boolean(draft.value || origin.value !== '{}'))
   const waitedElsewhere = split && isWaiting() && isFromElsewhere ? { options: draft.value, text: waitingText.value, files: waitingFiles.value } : undefined
 
   const given = useGivenOptions(splitId)
@@ -110,7 +110,8 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   function isOnlySeen(split: ChatSplit, kept: object): boolean {
     // Below a preset's text the waiting prompt is stored without the blanks around it.
     const hasSameDraft = waitingText.value?.trim() === waitedElsewhere?.text?.trim() && waitingFiles.value === waitedElsewhere?.files
-    return hasSameDraft && Object.keys(kept).every(key => ['modelInfo', 'userPersonaInfo', ...handedOver].includes(key))
+    const isUntouched = ([key, value]: [string, unknown]) => ['modelInfo', 'userPersonaInfo', ...handedOver].includes(key) || isSameContent(value, chosen[key])
+    return hasSameDraft && Object.entries(kept).every(isUntouched)
       && isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
   }
 
@@ -119,7 +120,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     const kept: Record<string, unknown> = Object.fromEntries(
       KEPT.filter(key => split?.[key] && !isSameContent(split[key], given[key])).map(key => [key, split![key]]),
     )
-    if (split && waitedElsewhere && stored.origin !== origin.value && isOnlySeen(split, kept))
+    if (split && waitedElsewhere && (isOfThis || stored.origin !== origin.value) && isOnlySeen(split, kept))
       return waitedElsewhere.options
     if (split && wasChosen('userPersonaInfo') && !('userPersonaInfo' in given))
       kept.userPersonaInfo = split.userPersonaInfo ?? null

@@ -23,7 +23,8 @@ function findInflectionNode(lineage: readonly MessageNode[], turn: readonly Mess
 
 /** Isolated replies stay with the persona that wrote them, and a prompt that a crew wrote to itself counts for its own reply only. `leastCount` reaches back to what the user has asked. */
 export function selectScopedNodes(
-  { lineageMessageNodes, crewContext, personaContext }: { lineageMessageNodes: readonly MessageNode[] } & Pick<ExtraContext, 'crewContext' | 'personaContext'>,
+  { lineageMessageNodes, crewContext, personaContext }:
+  { lineageMessageNodes: readonly MessageNode[], personaContext?: { id: string } } & Pick<ExtraContext, 'crewContext'>,
 ) {
   const lineage = lineageMessageNodes.filter(({ role }) => role === USER_ROLE || role === ASSISTANT_ROLE)
   // The question to be answered, and its reply when that is continued.

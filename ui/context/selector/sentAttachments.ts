@@ -4,6 +4,7 @@ import type { AttachmentReference } from '#ui/data/schema/selections.ts'
 import { computed } from 'vue'
 import { selectScopedNodes } from '#ui/chat/request/scopedMessages.ts'
 import { onSplitCleanup } from '#ui/chat/session/splitState.ts'
+import { useSplitChoices } from '#ui/chat/split/splitChoices.ts'
 import { activeDescendants } from '#ui/chat/tree/messageNode.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
@@ -21,7 +22,8 @@ export function useSentAttachments(splitId: string) {
   /** The prompts that go along with the next one: a context shield keeps those before it from the model. */
   function knownPrompts(): MessageNode[] {
     const next = { id: '', role: USER_ROLE } as MessageNode
-    return selectScopedNodes({ lineageMessageNodes: [...lineage(), next] }).nodes.filter(({ role }) => role === USER_ROLE)
+    const personaContext = useSplitChoices(splitId).chosen.personaInfo ?? undefined
+    return selectScopedNodes({ lineageMessageNodes: [...lineage(), next], personaContext }).nodes.filter(({ role }) => role === USER_ROLE)
   }
 
   const sentIds = computed(() => new Set(knownPrompts().flatMap(({ attachments }) => attachments?.filter(goesAlong) ?? []).map(({ id }) => id)))

@@ -5,6 +5,7 @@ const SETTLING_MS = 120
 const KEPT_STOPS = 30
 /** Within this time a second Enter still means the button that the first one has pressed. */
 const SECOND_PRESS_MS = 500
+const MODIFIER_KEYS = ['Control', 'Shift', 'Alt', 'Meta']
 const DIALOG = '[role=dialog], [role=alertdialog]'
 /** The control kit gives the focus to the list of notices when one of them is closed. */
 const NOTICES = 'ol[data-slot=viewport]'
@@ -63,19 +64,31 @@ export function beginningOfPage(): HTMLElement | undefined {
   return field ?? start ?? undefined
 }
 
+/** Whether the user's last press was Enter. */
+let hasEntered = false
+
+function notePress(event: Event): void {
+  if (!(event instanceof KeyboardEvent && MODIFIER_KEYS.includes(event.key)))
+    hasEntered = event instanceof KeyboardEvent && event.key === 'Enter'
+}
+
 /** Gives the focus to what the user has not gone to. In a prompt, a second Enter would send a draft or allow an agent's request. */
 export function leadTo(element: HTMLElement | null | undefined): void {
   element?.focus()
-  if (!element?.matches('[data-composer]'))
+  if (!hasEntered || !element?.matches('[data-composer]'))
     return
   const guard = new AbortController()
+  const options = { capture: true, signal: guard.signal }
   setTimeout(() => guard.abort(), SECOND_PRESS_MS)
+  window.addEventListener('input', () => guard.abort(), options)
   window.addEventListener('keydown', (event) => {
+    if (MODIFIER_KEYS.includes(event.key))
+      return
     if (event.key !== 'Enter' || event.target !== element)
       return guard.abort()
     event.preventDefault()
     event.stopImmediatePropagation()
-  }, { capture: true, signal: guard.signal })
+  }, options)
 }
 
 /**
@@ -96,6 +109,9 @@ export function keepFocus(): void {
   }
   for (const type of ['keydown', 'pointerdown', 'click'])
     window.addEventListener(type, noteInput, { capture: true })
+
+  for (const type of ['keydown', 'pointerdown'])
+    window.addEventListener(type, notePress, { capture: true })
 
   window.addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement) || target.matches(NOTHING))

@@ -17,9 +17,9 @@ export function useVirtualRows<Row>(
   useEventListener(container, 'scroll', readPosition, { passive: true })
 
   // A row that is scrolled away would take the keyboard with it. The list must be focusable.
-  useEventListener(container, 'focusout', async ({ target }) => {
+  useEventListener(container, 'focusout', async ({ target, relatedTarget }) => {
     await nextTick()
-    if (document.activeElement === document.body && !(target as Node).isConnected)
+    if (!relatedTarget && document.activeElement === document.body && !(target as Node).isConnected)
       container.value?.focus({ preventScroll: true })
   })
 
