@@ -8,4 +8,6 @@ it('opens a split with its text and loses nothing that was typed', () => {
   expect(joinOpeningPrompt('Translate this.', 'Review this.')).toBe('Translate this.')
   expect(joinOpeningPrompt('Shorten this.', 'Translate this. And mine')).toBe('Shorten this.\n\nAnd mine')
   expect(joinOpeningPrompt('Shorten this.', 'Shorten this. Please')).toBe('Shorten this. Please')
+  expect(joinOpeningPrompt('Sum up ferry.txt.', '', true)).toBe('Sum up ferry.txt.')
+  expect(joinOpeningPrompt('Translate this.', 'Sum up ferry.txt.')).toBe('Translate this.\n\nSum up ferry.txt.')
 })
