@@ -21,7 +21,7 @@ const MOST_NUMBERED_HITS = 2
 /** What a text must share with a question, in ordinary words of it: an "in" weighs less. */
 const LEAST_WORDS = 0.3
 /** "t" of "don't" and "l" of "l'énergie" are no words; the apostrophe itself parts a Turkish name from its ending. */
-const APOSTROPHES = /(?<!\p{L})\p{L}['’](?=\p{L})|(?<=\p{L})['’]\p{L}(?!\p{L})|['’]/gu
+const APOSTROPHES = /(?<![\p{L}\p{N}])\p{L}['’](?=\p{L}{2})|(?<=\p{L})['’]\p{L}(?!\p{L})|['’]/gu
 
 interface Hit extends Omit<KnowledgeStackSearchResult, 'similarity' | 'head'> {
   /** Copies of a file share it, passage by passage. */

@@ -56,10 +56,11 @@ describe('search', () => {
     ['a name in another case', 'Договір з Шевченком', ['a-2']],
     ['a name with an ending behind an apostrophe', 'Gamma’nın yeri', ['a-2']],
     ['no letter behind an apostrophe as a word', 'I can’t find gamma', ['a-2']],
+    ['a part by the last letter of its number', 'the QX20T’s range', ['a-0']],
     ['nothing by signs alone', '--- *', []],
     ['nothing by blanks', '  ', []],
   ])('finds %s', async (_, query, expected) => {
-    await compose(knowledge, 'a', [['alpha beta', [1, 0]], ['alpha or beta: T', [0, 1]], ['alpha gamma: Шевченко', [-1, 0]], ['وصلت أخيرًا שלום בית־ספר', [0, -1]]])
+    await compose(knowledge, 'a', [['alpha beta QX20T', [1, 0]], ['alpha or beta: T, QX20A', [0, 1]], ['alpha gamma: Шевченко', [-1, 0]], ['وصلت أخيرًا שלום בית־ספר', [0, -1]]])
     expect((await find('keyword', query)).sort()).toEqual(expected)
   })
 
