@@ -70,6 +70,12 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     chosen.modelInfo = lastReader
   for (const key of handedOver)
     delete (chosen as Record<string, unknown>)[key]
+  /** What the chat has before the user chooses anything in it. */
+  const begunAs: Record<string, unknown> = {
+    ...chosen,
+    userPersonaInfo,
+    ...Object.fromEntries(handedOver.map(key => [key, copyRecord(split![key as 'rtdInfo'])])),
+  }
   Object.assign(taker ?? {}, chosen)
   if (userPersonaInfo !== undefined)
     void load('userPersonaInfo', userPersonaInfo)
@@ -107,12 +113,13 @@ export const useStoredOptions = defineScopedStore((splitId) => {
   })
 
   /** Whether the user has chosen nothing here, where a preset may bring another model: then the waiting prompt keeps its own choices. */
-  function isOnlySeen(split: ChatSplit, kept: object): boolean {
+  function isOnlySeen(split: ChatSplit): boolean {
     // Below a preset's text the waiting prompt is stored without the blanks around it.
     const hasSameDraft = waitingText.value?.trim() === waitedElsewhere?.text?.trim() && waitingFiles.value === waitedElsewhere?.files
-    const isUntouched = ([key, value]: [string, unknown]) => ['modelInfo', 'userPersonaInfo', ...handedOver].includes(key) || isSameContent(value, chosen[key])
-    return hasSameDraft && Object.entries(kept).every(isUntouched)
-      && isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
+    const isUntouched = (key: typeof KEPT[number]) => key === 'modelInfo'
+      ? isSameModel(split.modelInfo, chosen.modelInfo ?? given.modelInfo)
+      : (key === 'userPersonaInfo' && !handedOver.length) || isSameContent(split[key] ?? null, begunAs[key] ?? given[key] ?? null)
+    return hasSameDraft && KEPT.every(isUntouched)
   }
 
   watch(() => {
@@ -120,7 +127,7 @@ export const useStoredOptions = defineScopedStore((splitId) => {
     const kept: Record<string, unknown> = Object.fromEntries(
       KEPT.filter(key => split?.[key] && !isSameContent(split[key], given[key])).map(key => [key, split![key]]),
     )
-    if (split && waitedElsewhere && (isOfThis || stored.origin !== origin.value) && isOnlySeen(split, kept))
+    if (split && waitedElsewhere && (isOfThis || stored.origin !== origin.value) && isOnlySeen(split))
       return waitedElsewhere.options
     if (split && wasChosen('userPersonaInfo') && !('userPersonaInfo' in given))
       kept.userPersonaInfo = split.userPersonaInfo ?? null
