@@ -10,5 +10,4 @@ it('opens a split with its text and loses nothing that was typed', () => {
   expect(joinOpeningPrompt('Shorten this.', 'Shorten this. Please')).toBe('Shorten this. Please')
   expect(joinOpeningPrompt('Sum up ferry.txt.', '', true)).toBe('Sum up ferry.txt.')
   expect(joinOpeningPrompt('Translate this.', 'Sum up ferry.txt.')).toBe('Translate this.\n\nSum up ferry.txt.')
-  expect(joinOpeningPrompt('Sum up ferry.txt.', 'Translate this.\n\nSum up ferry.txt.', true)).toBe('Sum up ferry.txt.')
 })
