@@ -3,6 +3,7 @@ import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import type { Trouble } from '../request/tellTroubles.ts'
 import { cutAnswer, isCutAnswer } from '#ui/chat/request/cutAnswers.ts'
 import { withTools } from '#ui/chat/request/requestSteps.ts'
+import { timeForModels } from '#ui/chat/request/timeForModels.ts'
 import { USER_ROLE } from '#ui/core/conversations/messageRoles.ts'
 import { setWaitingMessage } from '#ui/core/conversations/waitingMessages.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
@@ -63,7 +64,7 @@ export async function collectLiveContexts(context: MiddlewareContext): Promise<M
       const answer = await sendLiveContextRequest(prepared, request)
       const content = cutAnswer(payload.processingFunction?.trim() && typeof answer === 'string' ? answer : JSON.stringify(answer) ?? '')
       tellIfCut(liveContext, content)
-      const fetchedAt = new Date().toString().slice(0, 21)
+      const fetchedAt = timeForModels()
       return [{ liveContextId: id, messageId: prompt.id, data: { content, prompt: substitute(instruction ?? ''), fetchedAt }, isSelected: true }]
     }
     catch (error) {

@@ -3,6 +3,7 @@ import type { LiveContextRow } from '#ui/data/schema/schema.ts'
 import { tool } from 'ai'
 import { z } from 'zod'
 import { cutAnswer } from '#ui/chat/request/cutAnswers.ts'
+import { timeForModels } from '#ui/chat/request/timeForModels.ts'
 import { t } from '#ui/core/i18n/i18n.ts'
 import { logError } from '#ui/core/log/log.ts'
 import { useNotificationLogger } from '#ui/data/notifications/notificationLogger.ts'
@@ -65,7 +66,7 @@ function createLiveContextTool(liveContext: LiveContextRow, toolName: string, { 
         const saved = await saveLiveContextResults([{
           messageId,
           liveContextId,
-          data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values), fetchedAt: new Date().toString().slice(0, 21) },
+          data: { content: data, prompt: fillTextPlaceholders(substitute(prompt ?? ''), values), fetchedAt: timeForModels() },
           isSelected: false,
         }])
         signal?.throwIfAborted()

@@ -4,6 +4,7 @@ import type { ModelInfo } from '#ui/data/schema/modelInfo.ts'
 import type { RTDSource } from '#ui/data/schema/selections.ts'
 import type { SearchInfo } from '../searchInfo.ts'
 import { withoutStickyPrompt } from '#ui/chat/request/stickyPrompt.ts'
+import { timeForModels } from '#ui/chat/request/timeForModels.ts'
 import { storedSearches } from '#ui/chat/split/storedSearches.ts'
 import { useMessageTree } from '#ui/chat/tree/useMessageTree.ts'
 import { logError, logWarn } from '#ui/core/log/log.ts'
@@ -123,7 +124,7 @@ export async function runRTD(run: RTDRun): Promise<RTDRunResult> {
     return { ...failed(errorMessage), rtdId, synthesizedQuery }
   }
   signal.throwIfAborted()
-  const searchedAt = new Date().toString().slice(0, 21)
+  const searchedAt = timeForModels()
   // Without any source, the model would be told that the web has nothing. Those without an address do not count as taken out by the user.
   const kept = sources.length > 0 ? sources : found.map(({ id }) => ({ id, url: '', title: '', isSelected: false, isRemoved: true }))
   const rtdId = persist ? await persistRTD(run, { synthesizedQuery, sources: kept, extras: { searchedAt } }) : undefined
