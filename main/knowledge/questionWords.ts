@@ -62,7 +62,7 @@ export function splitQuestion(text: string): { unspaced: string[], indexed: stri
 /** Each names one thing, as "srv-203" or the number of a customer does. Round numbers are amounts. */
 const NAMES = /\b(?:[a-z]{2,}[-_]?\d{2,}|\d{5,}(?<!00))\b/g
 /** What the lowest threshold lets pass. */
-const LEAST_SHARE = 0.1
+export const LEAST_SHARE = 0.1
 
 const plain = (text: string): string => inOneSpelling(text.normalize('NFKC').toLowerCase())
 

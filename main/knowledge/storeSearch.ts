@@ -3,7 +3,7 @@ import type { KnowledgeStackSearchRequest, KnowledgeStackSearchResult } from '#s
 import type { Joint } from './questionWords.ts'
 import { inOneSpelling } from '#shared/oneSpelling.ts'
 import { createHeadFinder } from './passageHead.ts'
-import { createWordShare, findNamed, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
+import { createWordShare, findNamed, LEAST_SHARE, longestWords, shortenUnknown, splitQuestion, toSimilarity, toTextQuery, toWordQueries, wordsIn, writeVowelsAsLetters } from './questionWords.ts'
 import { parseRecord } from './storeDocuments.ts'
 
 const MAX_HITS = 30
@@ -233,7 +233,7 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     }
   }
   /** Looks for all words of a question first, then for any of them: hardly a text holds all. */
-  const byWords = (count: number, partialCount = count) => {
+  const byWords = (count: number, partialCount = count, leastShare = 0) => {
     const hits = collect(asked => findByWords(db, knowledgeStackId, queryText, asked), count)
     if (hits.length > 0)
       return hits
@@ -242,7 +242,7 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     // Of another question to the index, scores cannot be compared.
     const comparable = numbered.map(hit => ({ ...hit, score: best?.score ?? hit.score }))
     const found = new Map([best ?? [], comparable, others].flat().map(hit => [hit.key, hit]))
-    return [...found.values()].slice(0, count)
+    return [...found.values()].slice(0, count).filter(({ chunkText }) => shareWords(chunkText) >= leastShare)
   }
   const byMeaning = (embedding: Float32Array, count: number) => collect(asked => findByMeaning(db, knowledgeStackId, embedding, asked), count)
 
@@ -262,8 +262,8 @@ export function searchStore(db: DatabaseSync, request: KnowledgeStackSearchReque
     if (!toTextQuery(queryText))
       return []
     // Texts that hold little more than an "in" of the question would take the places of those that fit by their meaning.
-    const leastShare = LEAST_WORDS / longestWords(wordsIn(shortened)).length
-    const worded = byWords(2 * limit, Math.ceil(limit / 2)).filter(({ chunkText }) => shareWords(chunkText) >= leastShare)
+    const leastShare = Math.min(LEAST_SHARE, LEAST_WORDS / longestWords(wordsIn(shortened)).length)
+    const worded = byWords(2 * limit, Math.ceil(limit / 2), leastShare)
     const documentIds = findNamedDocuments(db, knowledgeStackId, queryText, rarityOf)
     const inNamed = collect(asked => findInDocuments(db, documentIds, queryEmbedding, asked), 2 * limit)
     const hits = fuse([worded, byMeaning(queryEmbedding, 2 * limit), inNamed])

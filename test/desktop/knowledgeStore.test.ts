@@ -146,6 +146,8 @@ describe('search', () => {
     expect(await countBoats('When does the boat leave?')).toBe(4)
     expect(await countBoats(`Thank you for the pleasant lunch last week. ${'Please remember that our office stays closed on Friday, because electricians replace all lamps. '.repeat(2)}When does the boat leave?`)).toBe(4)
     expect(await countBoats('Wann legt die Fähre in Friedrichshafen ab?')).toBe(0)
+    // Signs between the words may differ.
+    expect(await countBoats('port_3')).toBe(1)
   })
 
   it('also looks into the file that a question names, whatever is nearer in others', async () => {

@@ -48,6 +48,8 @@ export function createSessionImport({ splitId, session, setup, messages }: Impor
       throw new Error(t('conversation.saveErrorMessage'))
     await saveHistory(brought)
     await session.keepLastReply(info.id, brought.messages.findLast(({ role }) => role === 'assistant')?.id ?? '')
+    // The agent knows its own history, also where an earlier start of the session had failed.
+    session.noteTold()
     await keepOnSplit(splitId, {
       agentSessionSource: 'imported',
       agentSessionImportedAt: new Date().toISOString(),

@@ -237,6 +237,7 @@ export const usePersonaEditor = defineScopedStore((formId) => {
     persona,
     versions,
     version,
+    inForce,
     draft,
     isLoaded,
     hasFailed,
